@@ -6,6 +6,7 @@
 #include "database/archive/OnlineArchive.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "interfaces/ImageNames.h"
@@ -176,6 +177,7 @@ TEST_F(Archive, NeverDestroysAnImage)
     const OnlineArchiveResult result = RunOnline(GetCurrentDatabase(), archive);
     EXPECT_EQ(result.moved, 2);
     EXPECT_EQ(result.failed, 2);
+    EXPECT_TRUE(result.isShared);
     EXPECT_FALSE(QFile::exists(taken));
     EXPECT_TRUE(QFile::exists(foreign));
     EXPECT_TRUE(QFile::exists(shared)) << "the other one goes when it is deleted there";
@@ -191,6 +193,59 @@ TEST_F(Archive, NeverDestroysAnImage)
     // On this system, that would be below the folder in which the program was started.
     EXPECT_THROW(RunOnline(GetCurrentDatabase(), {"Old", "C:\\Archive\\"}), EArchiveException);
     EXPECT_TRUE(QFile::exists(foreign));
+}
+
+// There is only the folder in which it is mounted.
+TEST_F(Archive, TakesNothingWithoutItsDisk)
+{
+    const TOnlineArchive archive = UseArchive(m_folder.path());
+    StoreOld("1", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+    const QString folder = archive.path.chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk") && QDir().mkpath(folder));
+    const QString image = StoreOld("2", 1);
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), archive), EArchiveException);
+    EXPECT_TRUE(QFile::exists(image));
+    EXPECT_TRUE(QDir(folder).isEmpty());
+
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+    ExpectAllThere(2);
+}
+
+TEST_F(Archive, LeavesStudiesThatWaitToBeSent)
+{
+    class SendWhenWritten : public Silence
+    {
+    public:
+        explicit SendWhenWritten(std::function<void()> send)
+            : m_send(std::move(send))
+        {
+        }
+        void ShowStatus(const QString& text) override
+        {
+            if (text == Text(text::TheMediumWasChecked))
+                m_send();
+        }
+
+    private:
+        const std::function<void()> m_send;
+    };
+    const auto send = [this](const TImageKeys& images) {
+        m_store.AddSendJob(
+            {.images = images, .priority = "MED", .aeTitle = "PACS", .host = "pacs", .port = 104});
+    };
+    const QString queued = StoreOld("1", 1);
+    const QString gone = StoreOld("2", 1);
+    const QString late = StoreOld("3", 1);
+    send({.sopInstanceUID = "1.1.1"});
+    SendWhenWritten progress([&] { send({.studyInstanceUID = "3"}); });
+    RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+    EXPECT_TRUE(QFile::exists(queued));
+    EXPECT_FALSE(QFile::exists(gone));
+    EXPECT_TRUE(QFile::exists(late));
+    EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archivejobid IS NULL").toInt(), 2);
+    EXPECT_THROW(RunDiscArchive(DiscTask(m_folder.path()), progress, {}), EArchiveEmpty);
 }
 
 TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)

@@ -388,6 +388,8 @@ void TArchiveForm::StartOnline()
                 lines << Text(text::OpenStudiesKept).arg(result->openStudies);
             if (result->isFull)
                 lines << Text(text::TooLittleArchiveSpace);
+            if (result->isShared)
+                lines << Text(text::ArchiveIsForOneDatabase);
             m_study->setText(lines.join(u'\n'));
             if (!error.isEmpty())
                 ShowMessage(error, MessageKind::Error);

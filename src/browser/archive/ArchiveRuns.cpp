@@ -3,6 +3,7 @@
 #include "database/archive/ArchiveErrors.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 
 OnlineArchiveTask MakeOnlineArchiveTask(const ImageDatabase& database)
@@ -71,6 +72,8 @@ void TNightlyArchive::Run(const std::stop_token& stop) const
         result = QStringLiteral("%1 images moved, %2 failed").arg(run.moved).arg(run.failed);
         if (run.isFull)
             result += QStringLiteral(", the archive is full");
+        if (run.isShared)
+            result += QStringLiteral(". ") + Text(text::ArchiveIsForOneDatabase);
     } catch (const Exception& error) {
         LogMessage({}, QStringLiteral("OnlineArchive"), error.Message(), LogLevel::Error);
         result = error.Message().section(u'\n', 0, 0);

@@ -3,6 +3,7 @@
 #include "database/archive/ArchiveErrors.h"
 #include "database/archive/OnlineArchiveTextLog.h"
 #include "database/connection/SqlQuery.h"
+#include "database/store/PictureFolder.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
 #include "foundation/files/CommitFile.h"
@@ -45,7 +46,8 @@ struct Transfer
     qint64 size = 0;
     QDateTime changed = {};
     QString copy = {};
-    bool isNew = false; // this run made the copy
+    bool isNew = false;     // this run made the copy
+    bool isForeign = false; // the archive has a file of another database under the name
     QString error = {};
 };
 
@@ -133,12 +135,15 @@ private:
 void OnlineArchiveRun::CheckFolder() const
 {
     const QString probeName = QStringLiteral("ArchiveWriteAccessTest.file");
+    const QString root = ArchiveFolderOf(m_task.archive, {}); // of all databases
     QString error;
     QFile probe(m_folder + probeName);
-    if (!QDir::isAbsolutePath(m_folder) || !QDir().mkpath(m_folder))
+    if (!QDir::isAbsolutePath(m_folder))
         error = QStringLiteral("Failed to create directory.");
-    else if (IsDriveMissing(m_folder))
+    else if (IsPictureFolderMissing(root))
         error = QStringLiteral("The disk of the archive isn't mounted.");
+    else if (!QDir().mkpath(m_folder))
+        error = QStringLiteral("Failed to create directory.");
     else if (!probe.open(QFile::WriteOnly))
         error = QStringLiteral("Failed to create file.");
     else if (QFile::exists(m_task.database.pictures + probeName))
@@ -149,6 +154,7 @@ void OnlineArchiveRun::CheckFolder() const
                                                "Name: \"%1\"\nLocation: \"%2\"\nError: \"%3\"\n"
                                                "Please verify if the archive directory is write accessible.")
                                     .arg(m_task.archive.name, m_folder, error));
+    RequirePictureFolder(root);
 }
 
 OnlineArchiveResult OnlineArchiveRun::Run()
@@ -294,9 +300,11 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer, const QString& source) const
     }
     // It may be the only copy of another database's image.
     if (!m_begun.Contain(transfer.copy) || IsSameFile(transfer.source, transfer.copy)
-        || !IsSameOnDisk(source, transfer.copy))
+        || !IsSameOnDisk(source, transfer.copy)) {
+        transfer.isForeign = true;
         throw EArchiveException(
             QStringLiteral("The archive has another file of that name - ") + transfer.copy);
+    }
 }
 
 bool OnlineArchiveRun::RemoveSource(Transfer& transfer) const
@@ -346,6 +354,7 @@ void OnlineArchiveRun::Count(const std::vector<Transfer>& transfers)
             ++m_result.moved;
             continue;
         }
+        m_result.isShared |= transfer.isForeign;
         const QString text = QStringLiteral("    Failed: ") + transfer.error;
         m_log->WriteLine(text);
         if (++m_result.failed <= kMostReported)

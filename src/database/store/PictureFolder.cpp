@@ -3,9 +3,11 @@
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataBase.h"
+#include "platform/Drive.h"
 
 #include <QDir>
-#include <QFile>
+#include <QSet>
+#include <QStorageInfo>
 
 #include <mutex>
 
@@ -17,50 +19,80 @@ constexpr char kMarkText[] =
     "The workstation keeps its images in this folder. Without this file it stores none here, because the "
     "disk of the folder may not be mounted.\r\n";
 
-// The paths of all folders that were marked, one a line.
+// The paths of all folders that were marked, one a line; of the others, their drives behind them.
 QString NotesFile()
 {
     return GetApplication()->GetConfigDir() + QStringLiteral("PictureFolders.txt");
 }
 
-bool IsNoted(const QString& folder)
+QStringList ReadNotes()
 {
     QFile notes(NotesFile());
-    return notes.open(QFile::ReadOnly) && notes.readAll().split('\n').contains(folder.toUtf8());
+    return notes.open(QFile::ReadOnly) ? QString::fromUtf8(notes.readAll()).split(u'\n') : QStringList();
 }
 
-void Note(const QString& folder)
+// Each is written once.
+void Note(const QString& line)
 {
+    static std::mutex mutex;
+    static QSet<QString> noted; // by this program
+    const std::lock_guard lock(mutex);
+    if (noted.contains(line))
+        return;
     QDir().mkpath(GetApplication()->GetConfigDir());
     QFile notes(NotesFile());
-    if (notes.open(QFile::WriteOnly | QFile::Append | QFile::Unbuffered))
-        notes.write(folder.toUtf8() + '\n');
+    if (!ReadNotes().contains(line) && notes.open(QFile::WriteOnly | QFile::Append | QFile::Unbuffered))
+        notes.write(line.toUtf8() + '\n');
+    noted.insert(line);
+}
+
+[[noreturn]] void RaiseMissing(const QString& folder)
+{
+    throw EDBStoreUnavailable(Text(text::PictureFolderMissing).arg(folder, kMark));
+}
+
+// Of the folder, or of that in which it would be made; with a slash at the end.
+QString DriveOf(const QString& folder)
+{
+    QString place = QDir::cleanPath(folder);
+    while (!QFileInfo::exists(place) && place.size() > 1)
+        place = QFileInfo(place).path();
+    const QString root = QStorageInfo(place).rootPath();
+    return root.endsWith(u'/') ? root : root + u'/';
 }
 
 }
 
 void RequirePictureFolder(const QString& folder)
 {
-    static std::mutex mutex;
-    static QSet<QString> noted; // by this program
-    const std::lock_guard lock(mutex);
     if (!QFile::exists(folder + kMark)) {
-        if (IsNoted(folder))
-            throw EDBStoreUnavailable(Text(text::PictureFolderMissing).arg(folder, kMark));
+        if (ReadNotes().contains(folder))
+            RaiseMissing(folder);
         QDir().mkpath(folder);
+        if (IsDriveMissing(folder))
+            RaiseMissing(folder);
         QFile mark(folder + kMark);
         if (!mark.open(QFile::WriteOnly))
             return; // nothing else can be written there either, and that tells why
         mark.write(kMarkText);
     }
-    if (noted.contains(folder))
-        return;
-    if (!IsNoted(folder))
-        Note(folder);
-    noted.insert(folder);
+    Note(folder);
 }
 
 bool IsPictureFolderMissing(const QString& folder)
 {
-    return !QFile::exists(folder + kMark) && IsNoted(folder);
+    return !QFile::exists(folder + kMark) && (ReadNotes().contains(folder) || IsDriveMissing(folder));
+}
+
+void RequireTargetFolder(const QString& folder)
+{
+    if (QFile::exists(folder + kMark))
+        return;
+    const QString begin = folder + u'\t';
+    const bool isMissing = std::ranges::any_of(ReadNotes(), [&](const QString& line) {
+        return line.startsWith(begin) && DriveOf(line.mid(begin.size())) != line.mid(begin.size());
+    });
+    if (isMissing || IsDriveMissing(folder))
+        RaiseMissing(folder);
+    Note(begin + DriveOf(folder));
 }

@@ -1,11 +1,16 @@
+// Whether the disk or share of a folder is there. What is written in its place is out of sight when it is
+// back.
 #pragma once
 
 #include <QString>
 
-// To be called before an image is written into the picture folder of a database. The first time, the folder
-// gets a file that marks it, and the workstation notes its path. From then on the file must be there: the
-// disk of the folder may not be mounted, and what is written in its place is out of sight when the disk is
-// back. Raises EDBStore then.
+// To be called before an image is written into the picture folder of a database, or into an archive. The
+// first time, the folder gets a file that marks it, and the workstation notes its path. From then on the file
+// must be there. Raises EDBStoreUnavailable.
 void RequirePictureFolder(const QString& folder);
 // Whether images may lie in the folder that can't be seen now.
 bool IsPictureFolderMissing(const QString& folder);
+
+// The same for a folder from which other programs may take all that comes. Nothing marks it, but the drive on
+// which it was before must be mounted, unless somebody has put the file of a picture folder there.
+void RequireTargetFolder(const QString& folder);

@@ -1,5 +1,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/ConfigLists.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/ArchiveConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
@@ -13,6 +14,7 @@
 #include <QDesktopServices>
 #include <QDir>
 #include <QDirIterator>
+#include <QLabel>
 #include <QPushButton>
 #include <QUrl>
 
@@ -42,10 +44,12 @@ void AddSearchPaths(TConfigPage& page, TPaths& config)
     page.AddWide(MakeTable(config.SearchPaths, options));
 }
 
-bool HoldsFiles(const QString& folder)
+bool HoldsImages(const QString& folder)
 {
     return !folder.isEmpty()
-        && QDirIterator(ResolvePath(folder), QDir::Files, QDirIterator::Subdirectories).hasNext();
+        && QDirIterator(
+            ResolvePath(folder), {QStringLiteral("I*")}, QDir::Files, QDirIterator::Subdirectories)
+               .hasNext();
 }
 
 QString ProblemOf(const TOnlineArchive& archive)
@@ -65,7 +69,7 @@ QString WhyNot(const TOnlineArchive& old, const TOnlineArchive& changed)
         return Text(text::FolderNotCreated).arg(changed.path);
     const std::vector<TOnlineArchive> inForce = OnlineArchiveConfig().Archives;
     const bool isUsed = std::ranges::find(inForce, old.path, &TOnlineArchive::path) != inForce.end();
-    return isUsed && HoldsFiles(old.path) ? Text(text::ArchiveFolderChanged).arg(old.name) : QString();
+    return isUsed && HoldsImages(old.path) ? Text(text::ArchiveFolderChanged).arg(old.name) : QString();
 }
 
 // Names are what tells archives apart.
@@ -74,16 +78,11 @@ void MakeNameUnique(std::vector<TOnlineArchive>& archives, int row)
     if (row < 0)
         return;
     const QString name = archives[row].name.isEmpty() ? QStringLiteral("Online Archive") : archives[row].name;
-    const auto isTaken = [&](const QString& candidate) {
-        for (int i = 0; i < std::ssize(archives); ++i)
-            if (i != row && archives[i].name == candidate)
-                return true;
-        return false;
-    };
-    QString unique = name;
-    for (int number = 2; isTaken(unique); ++number)
-        unique = QStringLiteral("%1(%2)").arg(name).arg(number);
-    archives[row].name = unique;
+    archives[row].name = UniqueName(name, [&](const QString& candidate) {
+        return std::ranges::any_of(archives, [&](const TOnlineArchive& archive) {
+            return &archive != &archives[row] && archive.name == candidate;
+        });
+    });
 }
 
 // The active archive is known by its name, and stays active under another one.
@@ -124,7 +123,7 @@ void AddArchives(TConfigPage& page, TOnlineArchiveConfig& config)
     options.refusal = WhyNot;
     options.problem = ProblemOf;
     options.mayDelete = [](const TOnlineArchive& archive) {
-        return !HoldsFiles(archive.path) || AskYesNo(Text(text::ArchiveFolderHasFiles).arg(archive.name));
+        return !HoldsImages(archive.path) || AskYesNo(Text(text::ArchiveFolderHasFiles).arg(archive.name));
     };
     options.correct = MakeNameUnique;
     const Binding<std::vector<TOnlineArchive>> binding{[&config] { return config.Archives.Get(); },
@@ -134,6 +133,13 @@ void AddArchives(TConfigPage& page, TOnlineArchiveConfig& config)
             KeepActive(config, old, list);
         }};
     page.AddWide(MakeTable(std::make_unique<TListModel<TOnlineArchive>>(binding, options)));
+}
+
+void AddArchiveHint(TConfigPage& page, TOnlineArchiveConfig&)
+{
+    auto* hint = new QLabel(Text(text::ArchiveIsForOneDatabase));
+    hint->setWordWrap(true);
+    page.AddWide({hint});
 }
 
 // Its choices are the archives above.
@@ -263,6 +269,7 @@ std::vector<PageRow> FolderPages()
             .make = EditCopy<Online>(OnlineArchiveConfig,
                 {
                     {AddArchives},
+                    {AddArchiveHint},
                     {AddActiveArchive},
                     {text::ArchiveEveryNight, &Online::Active},
                     {text::Between, &Online::ScheduledStart, {.choices = HalfHours()}},
