@@ -186,6 +186,38 @@ TEST_F(SendQueue, NextTryOnlySendsWhatTheNodeLacks)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.3", "1.4"}));
 }
 
+// Three tries are allowed. A node may be switched off over a weekend, and refuse images when it is back.
+TEST_F(SendQueue, AJobOutlivesANodeThatIsAwayForLong)
+{
+    StoreStudy();
+    const struct
+    {
+        bool isAway;
+        int triesBefore;
+        JobStatus status;
+        int tries;
+    } cases[] = {
+        {true, 2, JobStatus::Pending, 3},
+        {true, 60, JobStatus::Pending, 61},
+        {true, 90, JobStatus::Failed, 91},
+        {false, 60, JobStatus::Pending, 1},
+        {false, 2, JobStatus::Failed, 3},
+    };
+    m_answer = [](const ReceivedImage&) { return StoreStatus::CannotUnderstand; };
+    m_store.AddSendJob(JobFor(m_study));
+    for (const auto& c : cases) {
+        TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = 'Pending', retries = :tries, port = :port")
+            .Bind("tries", c.triesBefore)
+            .Bind("port", c.isAway ? 1 : int(m_peer.GetPort()))
+            .Exec();
+        const auto taken = TakeJob(FirstJob());
+        ASSERT_TRUE(taken);
+        TJobSender(*taken).Run({});
+        EXPECT_EQ(FirstJob().status, c.status) << c.triesBefore;
+        EXPECT_EQ(FirstJob().retries, c.tries) << c.triesBefore;
+    }
+}
+
 TEST_F(SendQueue, NeverFinishesWithoutAnImage)
 {
     StoreStudy();

@@ -22,10 +22,22 @@ constexpr std::chrono::seconds kDatabasePause = 10s;
 constexpr int kLongestPause = 60; // minutes
 
 // 1, 2, 4 ... minutes
-int PauseAfter(int retries)
+constexpr int PauseAfter(int retries)
 {
     return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
 }
+
+// With the pauses between them, they take so long.
+constexpr int TriesWithin(std::chrono::minutes time)
+{
+    int tries = 1;
+    for (auto left = time.count(); left > 0; ++tries)
+        left -= PauseAfter(tries);
+    return tries;
+}
+
+// A node may be switched off over a weekend.
+constexpr int kTriesOfLostNode = TriesWithin(72h);
 
 std::unique_ptr<TSender> MakeSender(const TSendJob& job)
 {
@@ -182,8 +194,10 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     m_job.message = m_error.trimmed();
     if (const int sent = m_sentBefore + int(m_sent.size()); sent > 0)
         m_job.message = Text(text::ImagesSent).arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
-    ++m_job.retries;
-    if (result == Result::Failed || m_job.retries >= m_job.maxRetries)
+    // When the node is back after more tries than it has, those begin anew.
+    m_job.retries = m_isNodeLost || m_job.retries < m_job.maxRetries ? m_job.retries + 1 : 1;
+    const int mostRetries = m_isNodeLost ? std::max(m_job.maxRetries, kTriesOfLostNode) : m_job.maxRetries;
+    if (result == Result::Failed || m_job.retries >= mostRetries)
         return [this] { return FailJob(m_job); };
     return [this] { return PostponeJob(m_job, PauseAfter(m_job.retries)); };
 }
