@@ -1,6 +1,7 @@
 #include "routing/rules/RuleRunner.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
@@ -169,6 +170,74 @@ TEST_F(RuleRunner, StationsThatGetAnonymousImagesGetThemFromRulesToo)
         const DicomAddress node = ParseDicomAddress(address);
         EXPECT_EQ(ProtocolAt(node.aeTitle, node.host, node.port).anonymize, isAnonymous) << address;
     }
+}
+
+// Each edit finds a study that waits, as the station was renamed.
+TEST_F(RuleRunner, StudiesThatWaitFollowTheEditedRule)
+{
+    TServerEntryDB station{.description = "Archive", .aeTitle = "ARCHIVE", .hostname = "127.0.0.1"};
+    SaveStation(station);
+    using Rules = std::vector<RoutingRuleTexts>;
+    const auto rule = [](const char* name, const char* station,
+                          const char* constraint = "(Tag00080060 = 'CT')") {
+        return RoutingRuleTexts{name, true, constraint,
+            {{"TARDicomSendAction", QStringLiteral("DICOMAddress=//%1").arg(station)}}};
+    };
+    const struct
+    {
+        const char* name;
+        Rules rules;
+        int jobs;
+        int waiting;
+    } cases[] = {
+        {"corrected", {rule("CTs", "Archive")}, 1, 0},
+        {"corrected under another name", {rule("All CTs", "Archive")}, 1, 0},
+        {"only renamed", {rule("All CTs", "Gone")}, 0, 1},
+        {"deleted", {}, 0, 0},
+        {"replaced",
+            {{"MRs", true, "(Tag00080060 = 'MR')", {{"TARDicomSendAction", "DICOMAddress=//Archive"}}}}, 0,
+            0},
+        {"another in its place", {rule("MRs", "Archive", "(Tag00080060 = 'MR')"), rule("CTs", "Gone")}, 0, 1},
+    };
+    int study = 0;
+    for (const auto& c : cases) {
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+        TSqlQuery(GetConnection(), "DELETE FROM routing").Exec();
+        AutoroutingConfig().Rules = Rules{rule("CTs", "Gone")};
+        const TMessageAnswers user;
+        TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms});
+        runner.Start();
+        const QString uid = QString::number(++study);
+        Receive(runner, {.study = uid, .series = uid + ".1", .instance = uid + ".1.1"});
+        ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); })) << c.name;
+        EXPECT_EQ(Count("routing"), 1) << c.name;
+        AutoroutingConfig().Rules = c.rules;
+        const QString name = c.rules.empty() ? QString() : c.rules.back().name;
+        EXPECT_TRUE(WaitFor([&] {
+            return Count("dicsendjob") == c.jobs && Count("routing") == c.waiting
+                && Count("routing WHERE rulename = '" + name + '\'') == c.waiting;
+        })) << c.name;
+    }
+}
+
+TEST_F(RuleRunner, WaitsForTheDriveOfItsFolder)
+{
+    const TUIDSet image = Store({.instance = "1.1"});
+    const RoutedStudy study{FoldersOf(MultiDatabaseConfig().GetStandardDatabase()),
+        {.patient = image.patient, .studyInstanceUID = image.studyInstanceUID}, "CTs", {}};
+    RoutingAction action{"TARCopyToFolderAction", {}};
+    action.Set("Directory", m_folder.filePath("Copies"));
+    // It lay on a share when the first study was copied.
+    QFile notes(m_application->GetConfigDir() + "PictureFolders.txt");
+    ASSERT_TRUE(notes.open(QFile::Append));
+    notes.write((m_folder.filePath("Copies") + '\t' + m_folder.path() + "/\n").toUtf8());
+    notes.close();
+    EXPECT_THROW(CopyStudyToFolder(action, study, nullptr, {}), EDBStoreUnavailable);
+    EXPECT_TRUE(Copies().isEmpty());
+
+    ASSERT_TRUE(notes.remove());
+    CopyStudyToFolder(action, study, nullptr, {});
+    EXPECT_EQ(Copies().size(), 1) << "and nothing else, that another program would stumble over";
 }
 
 TEST_F(RuleRunner, CopiesNothingWhenTheDatabaseHasAnotherName)

@@ -3,10 +3,17 @@
 
 #include "database/store/FoundImages.h"
 #include "foundation/texts/TextNumbers.h"
+#include "platform/Exception.h"
 #include "routing/rules/Description.h"
 
 #include <span>
 #include <stop_token>
+
+// The study waits until the user has corrected the rule, or what it names.
+class ERuleToCorrect : public EAbort
+{
+    using EAbort::EAbort;
+};
 
 struct RoutingAction
 {
@@ -41,7 +48,8 @@ struct ActionKind
     text::Number text; // its description, with "%s" for each parameter that has a type
     std::vector<ActionParameter> parameters;
     bool isCopy; // takes its time, and may need many tries
-    // Raises when it has to be tried again. The connection is to the database of the study.
+    // Raises when it has to be tried again; what isn't a copy only ERuleToCorrect. The connection is to the
+    // database of the study.
     void (*run)(const RoutingAction& action, const RoutedStudy& study, const IConnection& connection,
         const std::stop_token& stop);
 };

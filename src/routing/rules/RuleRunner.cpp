@@ -3,7 +3,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
-#include "frame/config/exchange/AutoroutingConfig.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "platform/DataFolder.h"
 #include "platform/NetworkAdapter.h"
@@ -11,6 +11,7 @@
 #include "routing/Databases.h"
 #include "routing/OwnRows.h"
 #include "routing/Pause.h"
+#include "routing/rules/RuleChanges.h"
 
 #include <QFileInfo>
 
@@ -79,13 +80,52 @@ void LogStart(const RoutingAction& action)
     LogMessage({}, kSource, QStringLiteral("Executing: ") + ToText(Describe(action)), LogLevel::Information);
 }
 
-// False when its patient was corrected since it was read.
-bool RemoveTask(const IConnection& connection, int id, const TImageKeys& study)
+// False when its patient or its rule was corrected since it was read.
+bool RemoveTask(const IConnection& connection, int id, const TImageKeys& study, const QString& data)
 {
-    TSqlQuery remove(
-        connection, "DELETE FROM routing WHERE id = :id AND patientname = :name AND patientid = :patient");
-    remove.Bind("id", id).Bind("name", study.GetPatientName()).Bind("patient", study.GetPatientID());
+    TSqlQuery remove(connection,
+        "DELETE FROM routing WHERE id = :id AND patientname = :name AND patientid = :patient "
+        "AND COALESCE(actiondata, '') = :data");
+    remove.Bind("id", id)
+        .Bind("name", study.GetPatientName())
+        .Bind("patient", study.GetPatientID())
+        .Bind("data", data);
     return remove.Exec() == 1;
+}
+
+struct WaitingAction
+{
+    int id = 0;
+    RuleAction action;
+};
+
+std::vector<WaitingAction> FindWaitingActions(const IConnection& connection, const QString& databaseFile)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("actiontype <> ''"));
+    AddOwnRows(filter, databaseFile);
+    TSqlQuery rows(connection,
+        QStringLiteral("SELECT id, rulename, actiontype, actiondata FROM routing") + filter.Where());
+    filter.BindTo(rows).Exec();
+    std::vector<WaitingAction> waiting;
+    while (rows.Next())
+        waiting.push_back({rows.GetInt(0), {rows.GetText(1), {rows.GetText(2), rows.GetText(3)}}});
+    return waiting;
+}
+
+void ChangeTask(const IConnection& connection, int id, const std::optional<RuleAction>& now)
+{
+    if (!now) {
+        TSqlQuery(connection, "DELETE FROM routing WHERE id = :id").Bind("id", id).Exec();
+        return;
+    }
+    TSqlQuery(connection,
+        "UPDATE routing SET rulename = :rule, actiontype = :type, actiondata = :data WHERE id = :id")
+        .Bind("rule", CutText(now->rule, 255))
+        .Bind("type", now->action.type)
+        .Bind("data", now->action.data)
+        .Bind("id", id)
+        .Exec();
 }
 
 void NoteRulesCheck()
@@ -107,6 +147,8 @@ void TRuleRunner::Start()
 {
     if (m_thread.joinable())
         return;
+    m_rules = AutoroutingConfig().Rules;
+    m_configuration = AutoroutingConfig().Attach(this);
     const auto begin = std::chrono::steady_clock::now() + m_times.copyDelay;
     m_copier = std::make_unique<TWorker<Task>>(
         QStringLiteral("RoutingCopy"),
@@ -125,10 +167,19 @@ void TRuleRunner::Stop()
 {
     if (!m_thread.joinable())
         return;
+    m_configuration.End();
     m_thread.request_stop();
     m_thread.join();
     m_copier.reset();
     m_waiting.clear();
+}
+
+void TRuleRunner::ConfigurationChanged(TConfigBase& /*sender*/, const QString& /*key*/)
+{
+    const std::lock_guard lock(m_mutex);
+    const Rules before = std::exchange(m_rules, AutoroutingConfig().Rules);
+    if (before != m_rules)
+        m_edits.emplace_back(before, m_rules);
 }
 
 void TRuleRunner::Run(std::stop_token stop)
@@ -137,10 +188,11 @@ void TRuleRunner::Run(std::stop_token stop)
     QLockFile lock(DataPath(QStringLiteral("RoutingRules.lock"))); // one program is enough
     QString fault;
     for (; !stop.stop_requested(); Pause(stop, m_times.look)) {
-        if (!lock.isLocked() && !TryProgramLock(lock))
-            continue;
         try {
             const ImageDatabase database = FoldersOf(MultiDatabaseConfig().GetStandardDatabase());
+            FollowEdits(database);
+            if (!lock.isLocked() && !TryProgramLock(lock))
+                continue;
             ApplyRules(database);
             StartTasks(database, stop);
             fault.clear();
@@ -152,6 +204,37 @@ void TRuleRunner::Run(std::stop_token stop)
                 LogMessage({}, kSource, error.Message(), isPassing ? LogLevel::Information : LogLevel::Error);
         }
     }
+}
+
+void TRuleRunner::FollowEdits(const ImageDatabase& database)
+{
+    std::vector<std::pair<Rules, Rules>> edits;
+    {
+        const std::lock_guard lock(m_mutex);
+        edits = m_edits;
+    }
+    if (edits.empty())
+        return;
+    const IConnection connection = GetConnection(database.file);
+    TSqlTransaction transaction(connection);
+    std::vector<int> changed;
+    for (const auto& [id, action] : FindWaitingActions(connection, database.file)) {
+        std::optional<RuleAction> now = action;
+        for (const auto& [before, after] : edits)
+            if (now)
+                now = FollowAction(*now, before, after);
+        if (now == action)
+            continue;
+        ChangeTask(connection, id, now);
+        changed.push_back(id);
+    }
+    transaction.Commit();
+    const std::lock_guard lock(m_mutex);
+    m_edits.erase(m_edits.begin(), m_edits.begin() + std::ssize(edits));
+    m_told.clear();
+    for (const int id : changed)
+        if (const auto waiting = m_waiting.find(id); waiting != m_waiting.end())
+            waiting->second.next = {};
 }
 
 void TRuleRunner::ApplyRules(const ImageDatabase& database)
@@ -193,13 +276,17 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
     filter.BindTo(rows).Exec();
     std::vector<Task> tasks;
     while (rows.Next())
-        tasks.push_back({rows.GetInt(0), ReadAction(rows.GetText(5), rows.GetText(6)),
+        tasks.push_back({rows.GetInt(0), rows.GetText(6), ReadAction(rows.GetText(5), rows.GetText(6)),
             {database,
                 {.patient = PatientIdentity{.id = rows.GetText(2), .name = rows.GetText(1)},
                     .studyInstanceUID = rows.GetText(3)},
                 rows.GetText(4), rows.GetDateTime(7).date()}});
 
+    const Rules rules = AutoroutingConfig().Rules;
     for (const Task& task : tasks) {
+        const auto rule = std::ranges::find(rules, task.study.rule, &RoutingRuleTexts::name);
+        if ((rule != rules.end() && !rule->active) || IsPostponed(task.id))
+            continue;
         const ActionKind* kind = FindActionKind(task.action.type);
         if (kind && kind->isCopy) {
             if (IsDue(task.id))
@@ -208,7 +295,7 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
         }
         // Both or neither: a study that was queued isn't queued again.
         TSqlTransaction transaction(connection);
-        if (!RemoveTask(connection, task.id, task.study.keys))
+        if (!RemoveTask(connection, task.id, task.study.keys, task.data))
             continue;
         try {
             LogStart(task.action);
@@ -220,6 +307,10 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
             throw;
         } catch (const EConnPoolException&) {
             throw;
+        } catch (const ERuleToCorrect& fault) {
+            TellUser(fault);
+            Postpone(task.id);
+            continue;
         } catch (const Exception& error) { // the study is gone, or the rule is wrong
             LogError(kSource, error.Message());
         }
@@ -232,13 +323,36 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
     try {
         LogStart(task.action);
         FindActionKind(task.action.type)->run(task.action, task.study, nullptr, stop);
-        if (!RemoveTask(GetConnection(task.study.database.file), task.id, task.study.keys))
+        if (!RemoveTask(GetConnection(task.study.database.file), task.id, task.study.keys, task.data))
             Repeat(task.id);
+    } catch (const ERuleToCorrect& fault) {
+        TellUser(fault);
+        Postpone(task.id);
     } catch (const Exception& error) {
         if (!stop.stop_requested())
             LogError(kSource, error.Message());
         Postpone(task.id);
     }
+}
+
+// Once, however many studies wait.
+void TRuleRunner::TellUser(const ERuleToCorrect& fault)
+{
+    const QString text = fault.Message();
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_told.insert(text).second)
+            return;
+    }
+    LogError(kSource, text);
+    RunInMainThread([text] { ShowMessage(text, MessageKind::Warning); });
+}
+
+bool TRuleRunner::IsPostponed(int task)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto waiting = m_waiting.find(task);
+    return waiting != m_waiting.end() && std::chrono::steady_clock::now() < waiting->second.next;
 }
 
 bool TRuleRunner::IsDue(int task)
@@ -251,7 +365,7 @@ bool TRuleRunner::IsDue(int task)
     return true;
 }
 
-// The patient was corrected while his study was copied: it is copied again under the new name.
+// The patient or the rule was corrected while his study was copied: it is copied again.
 void TRuleRunner::Repeat(int task)
 {
     const std::lock_guard lock(m_mutex);

@@ -1,15 +1,18 @@
 #pragma once
 
+#include "frame/config/exchange/AutoroutingConfig.h"
 #include "platform/Worker.h"
 #include "routing/rules/Action.h"
 #include "routing/rules/ArrivedStudies.h"
 
+#include <mutex>
 #include <set>
 #include <thread>
 
 // Applies the routing rules to each study when all its images have come, once. What a rule wants done is
-// written down first, so that the end of the program loses nothing and repeats nothing.
-class TRuleRunner
+// written down first, so that the end of the program loses nothing and repeats nothing. When the user edits a
+// rule, the studies that wait for it follow.
+class TRuleRunner : private IConfigChangeNotification
 {
 public:
     struct Times
@@ -25,7 +28,7 @@ public:
         : m_times(times)
     {
     }
-    ~TRuleRunner() { Stop(); }
+    ~TRuleRunner() override { Stop(); }
     TRuleRunner(const TRuleRunner&) = delete;
     TRuleRunner& operator=(const TRuleRunner&) = delete;
 
@@ -38,17 +41,24 @@ public:
 private:
     struct Task
     {
-        int id = 0; // of its row
+        int id = 0;   // of its row
+        QString data; // of the action, as the row has it
         RoutingAction action;
         RoutedStudy study;
     };
+    using Rules = std::vector<RoutingRuleTexts>;
+
+    void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
 
     void Run(std::stop_token stop);
     void ApplyRules(const ImageDatabase& database);
     void ApplyRules(const ImageDatabase& database, const TArrivedStudies::Study& study);
     void StartTasks(const ImageDatabase& database, const std::stop_token& stop);
     void Copy(const Task& task, const std::stop_token& stop);
+    void FollowEdits(const ImageDatabase& database);
+    void TellUser(const ERuleToCorrect& fault);
     bool IsDue(int task);
+    bool IsPostponed(int task);
     void Repeat(int task);
     void Postpone(int task);
 
@@ -61,8 +71,12 @@ private:
         bool isRunning = false;
         std::chrono::steady_clock::time_point next;
     };
+    Subscription m_configuration;
     std::mutex m_mutex;
-    std::map<int, Waiting> m_waiting; // tasks that are being copied or have failed
+    Rules m_rules;                                // as they were last seen
+    std::vector<std::pair<Rules, Rules>> m_edits; // before and after each, until the studies that wait follow
+    std::set<QString> m_told;                     // to the user
+    std::map<int, Waiting> m_waiting;             // tasks that are being copied or have failed
     std::unique_ptr<TWorker<Task>> m_copier;
     std::jthread m_thread;
 };

@@ -1,10 +1,12 @@
 #include "routing/rules/RunActions.h"
 
+#include "database/store/PictureFolder.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
@@ -153,9 +155,7 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
     } else {
         const auto station = FindStation(name);
         if (!station)
-            return Log(QStringLiteral("Scheduled Station: '%1' not found in stationlist.")
-                           .arg(QString(name).replace(u'\'', QLatin1String("''"))),
-                LogLevel::Error);
+            throw ERuleToCorrect(Text(text::RuleNamesNoStation).arg(study.rule, name));
         job.aeTitle = station->aeTitle;
         job.host = HostOf(*station);
         job.port = station->port;
@@ -183,10 +183,11 @@ void CopyStudyToFolder(const RoutingAction& action, const RoutedStudy& study,
         if (stop.stop_requested())
             throw EAbort(QStringLiteral("The copying was interrupted."));
         const QString file = FindFile(image);
-        if (!file.isEmpty())
-            CopyImageFile(file,
-                TargetFolder(
-                    directory, SubFolderOf(pattern, image.file.name, TextsOf(image, file, study.date))));
+        if (file.isEmpty())
+            continue;
+        RequireTargetFolder(directory);
+        CopyImageFile(file,
+            TargetFolder(directory, SubFolderOf(pattern, image.file.name, TextsOf(image, file, study.date))));
     }
 }
 
@@ -199,7 +200,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
     const std::vector<TDatabaseItem> databases = MultiDatabaseConfig().Databases;
     const auto target = std::ranges::find(databases, action.Get("Database"), &TDatabaseItem::name);
     if (target == databases.end())
-        throw EAbort(
+        throw ERuleToCorrect(
             QStringLiteral("The rule \"%1\" copies into the database \"%2\", which isn't configured.")
                 .arg(study.rule, action.Get("Database")));
     bool isToRepeat = false;
