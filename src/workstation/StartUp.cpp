@@ -151,9 +151,8 @@ void RegisterFactories()
     Services().Register(std::make_shared<TCADResults>());
 }
 
-void RegisterImageStore()
+void RegisterImageStore(const std::shared_ptr<TImageStore>& store)
 {
-    const auto store = std::make_shared<TImageStore>();
     store->SetMediaRequestor(RequestMedium);
     Services().Register<IDataBase>(store);
 }
@@ -266,6 +265,7 @@ void CloseWindowsAndData()
 
 StepList WorkstationSteps(TMainForm& mainForm)
 {
+    const auto store = std::make_shared<TImageStore>();
     const auto queue = std::make_shared<TSendQueueRunner>();
     const auto rules = std::make_shared<TRuleRunner>();
     const auto receiver = std::make_shared<TImageReceiver>(
@@ -299,7 +299,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Settings", CheckSettings},
         {"Search paths", [] { GetPaths(); }, [] { GetOfflineCache().Stop(); }},
         {"Factories and filters", RegisterFactories},
-        {"Image store", RegisterImageStore},
+        {"Image store", [store] { RegisterImageStore(store); }},
         {"User accounts", LoadAccounts},
         {"Services", [] { Services().InitializeAll(); }},
         {"Skin",
@@ -338,6 +338,11 @@ StepList WorkstationSteps(TMainForm& mainForm)
                 *leftDiscs = {};
             }},
         {"Viewer window", OpenFirstWindow, CloseWindowsAndData},
+        {"State of the image store",
+            [store] {
+                if (!store->GetWarning().isEmpty())
+                    ShowMessage(store->GetWarning(), MessageKind::Warning);
+            }},
         {"Unfinished reports", ResumeReports},
         {"Scanner", StartAcquisition, StopAcquisition},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},

@@ -1,9 +1,7 @@
 #include "database/TestDatabase.h"
 #include "database/store/ImageStore.h"
-#include "foundation/services/Messages.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "platform/DataFolder.h"
-#include "support/WaitFor.h"
 
 class Schema : public DatabaseTest
 {
@@ -22,8 +20,12 @@ TEST_F(Schema, FirstStartMakesTheDatabase)
 {
     const auto application = std::make_shared<TestApplication>(GetExeDir().chopped(1));
     m_service.emplace(application);
-    const TMessageAnswers user;
-    TImageStore().Initialize();
+    const auto start = [] {
+        TImageStore store;
+        store.Initialize();
+        return store.GetWarning();
+    };
+    EXPECT_EQ(start(), "");
     EXPECT_EQ(Count("dicinstance"), 0);
     ExpectSound(DataPath(kDatabaseFile));
 
@@ -31,9 +33,7 @@ TEST_F(Schema, FirstStartMakesTheDatabase)
     const QString folder = application->GetPicDir();
     ASSERT_TRUE(QFile::remove(DataPath(kDatabaseFile)) && QDir().mkpath(folder + "0/1"));
     ASSERT_TRUE(QFile(folder + "0/1/I0000001.001").open(QFile::WriteOnly));
-    TImageStore().Initialize();
-    EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
-    EXPECT_EQ(user.Texts().size(), 1) << "none at the first start";
+    EXPECT_NE(start(), "");
 }
 
 TEST_F(Schema, OlderDatabaseGetsWhatItLacksAndKeepsItsRows)

@@ -18,14 +18,12 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
-#include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
-#include "platform/MainThread.h"
 
 #include <QDirIterator>
 
@@ -77,20 +75,18 @@ bool HoldsImages(const QString& pictures)
         .hasNext();
 }
 
-// Only the workstation's own: another one that is missing may be on a drive that isn't there yet.
-void CreateOwnDatabase()
+// Only the workstation's own: another one that is missing may be on a drive that isn't there yet. Answers a
+// warning when there was one before.
+QString CreateOwnDatabase()
 {
     const DatabaseName current = ParseDatabaseName(GetApplication()->GetDatabaseFile());
     if (current != ParseDatabaseName(DataPath(kDatabaseFile)) || QFile::exists(current.path))
-        return;
+        return {};
     CreateImageDatabase(current.path);
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
     if (!HoldsImages(pictures))
-        return;
-    const QString text =
-        Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
-    LogError(QStringLiteral("Database"), text);
-    RunInMainThread([text] { ShowMessage(text, MessageKind::Warning); });
+        return {};
+    return Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
 }
 
 }
@@ -102,7 +98,7 @@ void TImageStore::Initialize()
     SetDatabaseAccount({DBPreferences().Username, DBPreferences().Password});
     // Without a database the workstation still shows images.
     try {
-        CreateOwnDatabase();
+        m_warning = CreateOwnDatabase();
         TStoredFile::RemoveLeftovers(GetApplication()->GetPicDir());
         TFileExchange::Recover(OriginalsFolder());
     } catch (const Exception& error) {

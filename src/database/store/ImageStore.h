@@ -12,6 +12,8 @@ class TImageStore : public IDataBase
 public:
     QString GetServiceName() const override { return QStringLiteral("IDataBase"); }
     void Initialize() override;
+    // What the user has to know since then; empty when there is nothing.
+    QString GetWarning() const { return m_warning; }
 
     std::unique_ptr<IDBStore> OpenStore(const QString& databaseFile) override;
     std::unique_ptr<IDBStore> OpenStoreOn(const TDatabaseItem* item) override;
@@ -41,6 +43,7 @@ public:
 private:
     MediaRequestor GetMediaRequestor() const;
 
+    QString m_warning;
     mutable std::mutex m_mutex;
     MediaRequestor m_mediaRequestor;
     std::jthread m_tidying; // what killed programs have left
