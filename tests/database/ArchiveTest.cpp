@@ -211,6 +211,15 @@ TEST_F(Archive, TakesNothingWithoutItsDisk)
     ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
     EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
     ExpectAllThere(2);
+
+    // An older version has archived them: nothing marks the folder.
+    const TOnlineArchive old{"Old", m_folder.filePath("old/")};
+    OnlineArchiveConfig().Archives = std::vector{old};
+    StoreOld("3", 1);
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), old), EArchiveException);
+    ASSERT_TRUE(QFile::rename(folder, old.path.chopped(1)) && QFile::remove(old.path + "PictureFolder.txt"));
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), old).moved, 1);
+    ExpectAllThere(3);
 }
 
 TEST_F(Archive, LeavesStudiesThatWaitToBeSent)

@@ -2,6 +2,7 @@
 
 #include "database/archive/ArchiveErrors.h"
 #include "database/archive/OnlineArchiveTextLog.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/StoreAccess.h"
@@ -112,6 +113,8 @@ public:
 
 private:
     void CheckFolder() const;
+    void RequireDisk() const;
+    bool AreImagesOutOfSight() const;
     bool HasSpace() const;
     bool MayGoOn();
     void KeepOpenStudy();
@@ -131,18 +134,43 @@ private:
     std::optional<TOnlineArchiveTextLog> m_log;
 };
 
+// All databases of the workstation have their images on it.
+void OnlineArchiveRun::RequireDisk() const
+{
+    const QString root = ArchiveFolderOf(m_task.archive, {});
+    try {
+        RequirePictureFolder(root, !AreImagesOutOfSight());
+    } catch (const EDBStoreUnavailable& error) {
+        throw EArchiveException(error.Message());
+    }
+}
+
+// Whoever archived with an older version has no mark in the folder yet.
+bool OnlineArchiveRun::AreImagesOutOfSight() const
+{
+    TSqlQuery rows(GetConnection(m_task.database.file),
+        "SELECT FIRST 20 ser.seriesfilename, inst.fileext, inst.tag00080018 FROM dicinstance inst "
+        "JOIN dicseries ser ON ser.id = inst.dicserid "
+        "WHERE inst.archived = 'T' AND COALESCE(inst.archivestatus, 0) < 80");
+    rows.Exec();
+    std::vector<ImageFile> files;
+    while (rows.Next())
+        files.push_back(
+            m_task.database.FileOf(InstanceFileName(rows.GetText(0), rows.GetInt(1)), rows.GetText(2)));
+    return !files.empty() && std::ranges::none_of(files, [](const ImageFile& file) {
+        return GetPaths().FindFullPath(file, false)->IsResolved();
+    });
+}
+
 // The archive must not be the picture folder under another name: "copy, then delete" would destroy the image.
 void OnlineArchiveRun::CheckFolder() const
 {
     const QString probeName = QStringLiteral("ArchiveWriteAccessTest.file");
-    const QString root = ArchiveFolderOf(m_task.archive, {}); // of all databases
     QString error;
     QFile probe(m_folder + probeName);
-    if (!QDir::isAbsolutePath(m_folder))
-        error = QStringLiteral("Failed to create directory.");
-    else if (IsPictureFolderMissing(root))
-        error = QStringLiteral("The disk of the archive isn't mounted.");
-    else if (!QDir().mkpath(m_folder))
+    if (QDir::isAbsolutePath(m_folder))
+        RequireDisk();
+    if (!QDir::isAbsolutePath(m_folder) || !QDir().mkpath(m_folder))
         error = QStringLiteral("Failed to create directory.");
     else if (!probe.open(QFile::WriteOnly))
         error = QStringLiteral("Failed to create file.");
@@ -154,7 +182,6 @@ void OnlineArchiveRun::CheckFolder() const
                                                "Name: \"%1\"\nLocation: \"%2\"\nError: \"%3\"\n"
                                                "Please verify if the archive directory is write accessible.")
                                     .arg(m_task.archive.name, m_folder, error));
-    RequirePictureFolder(root);
 }
 
 OnlineArchiveResult OnlineArchiveRun::Run()

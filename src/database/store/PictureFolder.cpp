@@ -63,10 +63,10 @@ QString DriveOf(const QString& folder)
 
 }
 
-void RequirePictureFolder(const QString& folder)
+void RequirePictureFolder(const QString& folder, bool mayBeNew)
 {
     if (!QFile::exists(folder + kMark)) {
-        if (ReadNotes().contains(folder))
+        if (!mayBeNew || ReadNotes().contains(folder))
             RaiseMissing(folder);
         QDir().mkpath(folder);
         if (IsDriveMissing(folder))
