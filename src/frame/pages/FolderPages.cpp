@@ -1,4 +1,5 @@
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/ConfigPaths.h"
