@@ -301,6 +301,10 @@ TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
             QFile::remove(path);
         for (const char* table : {"dicinstance", "dicseries", "dicstud", "dicpat"})
             TSqlQuery(GetConnection(), QString("DELETE FROM ") + table).Exec();
+        if (areBoth) { // its files have other names by the time of the error
+            store("", "4", "4.1");
+            store("7", "4", "4.2");
+        }
         store("", "5", "5.2");
         store("", "5", "5.3");
         store("7", "5", "5.4");
