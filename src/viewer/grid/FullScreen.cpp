@@ -1,5 +1,6 @@
 #include "viewer/grid/FullScreen.h"
 
+#include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "viewer/grid/SeriesArea.h"
@@ -40,6 +41,7 @@ void TFullScreen::ShowViewPort(TViewPort& viewPort)
         addActions(widget->actions());
 
     m_viewPort = &viewPort;
+    viewPort.clearFocus(); // else leaving its window would make the next area the active one
     viewPort.setParent(this);
     setWindowTitle(parentWidget()->windowTitle());
     setGeometry(parentWidget()->screen()->geometry()); // also without a window manager
@@ -88,13 +90,32 @@ void TFullScreen::keyPressEvent(QKeyEvent* event)
         QWidget::keyPressEvent(event);
 }
 
-// Another series may take the place of one that went.
+// Panels and commands work on the image that the user has before him.
+void TFullScreen::changeEvent(QEvent* event)
+{
+    QWidget::changeEvent(event);
+    if (event->type() != QEvent::ActivationChange || !m_viewPort || !isActiveWindow())
+        return;
+    if (const auto gui = FindService<IGUIManager>())
+        Guarded([&] { gui->SetActiveViewPort(m_viewPort); });
+}
+
 void TFullScreen::ActiveViewPortChanged(IViewPort*, IViewPort*)
 {
-    const auto hideWhenEmpty = [this] {
-        if (m_viewPort && !m_viewPort->GetViewItem())
+    const auto hideWhenOver = [this] {
+        if (m_viewPort && IsOver())
             hide();
     };
-    if (m_viewPort && !m_viewPort->GetViewItem())
-        QMetaObject::invokeMethod(this, hideWhenEmpty, Qt::QueuedConnection);
+    if (m_viewPort && IsOver()) // later: another series may take the place of one that went
+        QMetaObject::invokeMethod(this, hideWhenOver, Qt::QueuedConnection);
+}
+
+// There is nothing to see any more, or the user's keys belong to an image that lies behind.
+bool TFullScreen::IsOver() const
+{
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* const active = gui ? gui->GetActiveSeriesArea() : nullptr;
+    const bool isOtherActive = active && gui->GetActiveViewPort() != m_viewPort
+        && active->GetSeriesGrid() == m_viewPort->GetSeriesArea()->GetSeriesGrid();
+    return !m_viewPort->GetViewItem() || isOtherActive;
 }

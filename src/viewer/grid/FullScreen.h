@@ -10,7 +10,8 @@ class QPushButton;
 class TViewPort;
 
 // Takes a viewport out of its area, which goes on working on it, and puts it back when the user presses
-// Escape or the button, or when the viewport has nothing to show any more.
+// Escape or the button, or when the viewport has nothing to show any more or another one of the window became
+// the active one.
 class TFullScreen : public QWidget, private IGUIListener
 {
 public:
@@ -26,10 +27,12 @@ protected:
     void hideEvent(QHideEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
 private:
     QString GetListenerName() const override { return QStringLiteral("FullScreen"); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override;
+    bool IsOver() const;
     void Return();
 
     QPointer<TViewPort> m_viewPort;

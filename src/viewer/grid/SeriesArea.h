@@ -105,6 +105,7 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent*) override;
+    void hideEvent(QHideEvent*) override { Stop(); } // but one of its tiles may fill the screen
 
 private:
     // How the images were shown before pictures took their place.

@@ -154,12 +154,6 @@ void TViewPort::resizeEvent(QResizeEvent*)
     });
 }
 
-void TViewPort::hideEvent(QHideEvent*)
-{
-    if (m_area)
-        m_area->Stop();
-}
-
 void TViewPort::enterEvent(QEnterEvent*)
 {
     Guarded([this] { m_events.MouseEnter(*this); });

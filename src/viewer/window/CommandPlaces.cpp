@@ -86,7 +86,7 @@ constexpr CommandPlace kBars[] = {
         "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro *Panels"},
     {kPopupMenu.data(), text::RightMouseMenu,
         "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
-        " actSortDirectionDescending | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
+        " actSortDirectionDescending | actPlay actStop | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
         " actResetMPR"
         " btnExportFocusAsAvi"},
 };

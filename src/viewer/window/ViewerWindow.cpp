@@ -284,8 +284,12 @@ void TViewerWindow::closeEvent(QCloseEvent* event)
 void TViewerWindow::changeEvent(QEvent* event)
 {
     QMainWindow::changeEvent(event);
-    if (event->type() == QEvent::ActivationChange && isActiveWindow())
-        Guarded([this] { TakeActive(); });
+    if (event->type() != QEvent::ActivationChange || !isActiveWindow())
+        return;
+    Guarded([this] {
+        m_fullScreen->hide(); // its image would be missing here
+        TakeActive();
+    });
 }
 
 void TViewerWindow::ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort)

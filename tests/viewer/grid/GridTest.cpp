@@ -576,6 +576,9 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
                     dynamic_cast<TViewPort&>(*gui->GetActiveViewPort()));
             }},
         {"its window comes to the front", [&] { window->BringToFront(); }},
+        {"a dialog leaves the keys to its window", [&] { window->GetWidget()->activateWindow(); }},
+        {"the keys go to another image",
+            [&] { gui->SetActiveViewPort(grid->GetAreas()[0]->GetViewPort(0)); }},
         {"its tile goes", [&] { area->SetLayout(1, 1); }},
         {"its area goes",
             [&] {
@@ -598,9 +601,9 @@ TEST_F(Grid, AnImageOnTheFullScreenComesBackWhateverHappens)
         const QPointer<QWidget> screen = viewPort->window();
         EXPECT_NE(screen, window->GetWidget());
         EXPECT_EQ(viewPort->size(), screen->size());
+        EXPECT_EQ(gui->GetActiveViewPort(), viewPort) << "commands work on what is seen";
         Press(Qt::Key_Right);
         EXPECT_EQ(Shown(), std::vector({0, 1})) << "a page further, one of two images would be left out";
-        gui->SetActiveViewPort(viewPort);
 
         end();
         QCoreApplication::processEvents();

@@ -16,6 +16,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesDrop.h"
 #include "viewer/grid/SeriesGrid.h"
+#include "viewer/grid/ViewPort.h"
 #include "viewer/inspector/HeaderInspector.h"
 #include "viewer/stack/Cursor3D.h"
 #include "viewer/stack/Prefetch.h"
@@ -23,6 +24,7 @@
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/FilterThread.h"
+#include "viewer/window/ViewerWindow.h"
 #include "viewer/window/ViewerWindows.h"
 
 #include <QApplication>
@@ -238,6 +240,9 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_TRUE(WaitFor([&] { return Place(0) == 2; }));
     EXPECT_TRUE(WaitFor([&] { return Place(0) == 0; }));
     EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
+    dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(
+        dynamic_cast<TViewPort&>(*Area(0).GetViewPort(0)));
+    EXPECT_TRUE(cine.IsPlaying());
     Area(0).Clear();
     EXPECT_FALSE(cine.IsPlaying());
 }
