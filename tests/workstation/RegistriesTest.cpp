@@ -377,21 +377,30 @@ TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
         QWidget* const image = GetGUIManager()->GetActiveViewPort()->GetWidget();
         for (const Panel& panel : GetPluginManager()->GetPanels()) {
             QDockWidget* const dock = Window().FindPanel(panel.guid);
-            dock->show();
-            dock->raise();
-            QApplication::processEvents();
-            for (QWidget* control : dock->widget()->findChildren<QWidget*>()) {
-                const bool isClicked =
-                    qobject_cast<QComboBox*>(control) || qobject_cast<QAbstractSlider*>(control);
-                if (!isClicked || !control->isVisible() || !control->isEnabled())
-                    continue;
-                image->setFocus();
-                QTest::mouseClick(control, Qt::LeftButton);
-                if (QWidget* list = QApplication::activePopupWidget())
-                    list->close();
-                EXPECT_EQ(Window().GetWidget()->focusWidget(), image)
-                    << panel.name << ' ' << control->metaObject()->className();
+            for (const bool isFloating : {false, true}) {
+                dock->setFloating(isFloating);
+                dock->show();
+                dock->raise();
+                QApplication::processEvents();
+                for (QWidget* control : dock->widget()->findChildren<QWidget*>()) {
+                    const bool isList = qobject_cast<QComboBox*>(control) != nullptr; // takes a window's keys
+                    const bool isClicked =
+                        qobject_cast<QAbstractSlider*>(control) || (isList && !isFloating);
+                    if (!isClicked || !control->isVisible() || !control->isEnabled())
+                        continue;
+                    image->setFocus();
+                    control->activateWindow(); // as every click does
+                    QApplication::processEvents();
+                    QTest::mouseClick(control, Qt::LeftButton);
+                    if (QWidget* list = QApplication::activePopupWidget())
+                        list->close();
+                    QApplication::processEvents();
+                    EXPECT_EQ(
+                        isFloating ? QApplication::focusWidget() : Window().GetWidget()->focusWidget(), image)
+                        << panel.name << ' ' << control->metaObject()->className() << ' ' << isFloating;
+                }
             }
+            dock->setFloating(false);
         }
     });
 }

@@ -58,9 +58,11 @@ bool Satisfies(const CommandContext& context, CommandNeeds needs)
     return false;
 }
 
+// Keys that no field for texts or numbers takes.
 bool WorksWhileTyping(const QKeySequence& keys)
 {
-    return keys[0].keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    const bool isFunctionKey = keys[0].key() >= Qt::Key_F1 && keys[0].key() <= Qt::Key_F35;
+    return isFunctionKey || keys[0].keyboardModifiers() & (Qt::ControlModifier | Qt::AltModifier);
 }
 
 // A command in one window.

@@ -31,8 +31,9 @@ public:
     const Command* FindCommand(const QString& nameOrGuid) const; // null when there is none
     const std::vector<Panel>& GetPanels() const { return m_panels; }
 
-    // One action a command, named as the command and owned by the window's widget. Keys without Ctrl or Alt
-    // work while the focus is in the widget of the images, so that typing elsewhere stays typing.
+    // One action a command, named as the command and owned by the window's widget. Keys without Ctrl or Alt,
+    // but for function keys, work while the focus is in the widget of the images, so that typing elsewhere
+    // stays typing.
     void CreateActions(IViewerWindow& window, QWidget& images);
     // Null when there is none.
     QAction* FindAction(const IViewerWindow& window, std::string_view guid) const;

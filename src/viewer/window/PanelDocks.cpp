@@ -1,5 +1,6 @@
 #include "viewer/window/PanelDocks.h"
 
+#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
@@ -12,10 +13,12 @@
 #include <QAbstractButton>
 #include <QAbstractSlider>
 #include <QAbstractSpinBox>
+#include <QApplication>
 #include <QComboBox>
 #include <QDockWidget>
 #include <QEvent>
 #include <QMainWindow>
+#include <QMouseEvent>
 #include <QScrollArea>
 #include <QTabBar>
 
@@ -31,6 +34,85 @@ const std::vector<Panel>& Panels()
     return GetPluginManager()->GetPanels();
 }
 
+void GiveKeysToImages()
+{
+    IViewPort* const active = GetGUIManager()->GetActiveViewPort();
+    if (!active)
+        return;
+    active->GetWidget()->activateWindow(); // the panel may float
+    active->SetFocus();
+}
+
+// A floating panel is a window, which every click makes the active one; its first field gets the keys then.
+// This gives them back, unless it was a field that was clicked.
+class FloatingKeys : public QObject
+{
+public:
+    explicit FloatingKeys(QDockWidget& panel)
+        : QObject(&panel)
+        , m_panel(panel)
+    {
+        connect(&panel, &QDockWidget::topLevelChanged, this, [this](bool isFloating) {
+            if (isFloating)
+                qApp->installEventFilter(this); // for all controls
+            else
+                qApp->removeEventFilter(this);
+        });
+    }
+
+protected:
+    bool eventFilter(QObject* object, QEvent* event) override
+    {
+        switch (event->type()) {
+        case QEvent::MouseButtonPress:
+            m_isLeaving = false;
+            break;
+        case QEvent::MouseButtonRelease:
+            if (IsInPanel(object) && !IsOverField(static_cast<const QMouseEvent&>(*event)))
+                Leave();
+            break;
+        case QEvent::FocusIn: // a list was closed
+            if (IsInPanel(object) && static_cast<QFocusEvent*>(event)->reason() == Qt::PopupFocusReason)
+                Leave();
+            break;
+        case QEvent::WindowActivate: // may come after the whole click
+            if (object == &m_panel && m_isLeaving)
+                Leave();
+            break;
+        default:
+            break;
+        }
+        return false;
+    }
+
+private:
+    bool IsInPanel(const QObject* object) const
+    {
+        const auto* const control = qobject_cast<const QWidget*>(object);
+        return control && control->window() == &m_panel;
+    }
+    bool IsOverField(const QMouseEvent& release) const
+    {
+        const QWidget* const field = m_panel.focusWidget();
+        return field && (field->focusPolicy() & Qt::ClickFocus)
+            && field->rect().contains(field->mapFromGlobal(release.globalPosition()).toPoint());
+    }
+    void Leave()
+    {
+        m_isLeaving = true;
+        const auto leave = [this] {
+            if (!m_isLeaving || QApplication::activeWindow() != &m_panel || QApplication::activePopupWidget())
+                return;
+            m_isLeaving = false;
+            Guarded([] { GiveKeysToImages(); });
+        };
+        QMetaObject::invokeMethod(this, leave, Qt::QueuedConnection);
+    }
+
+    QDockWidget& m_panel;
+    bool m_isLeaving = false;
+};
+
 // Whatever is clicked in a panel, the arrow keys go on paging through the images instead of choosing another
 // window. Only fields for numbers take the keys, until Enter.
 void LeaveKeysToImages(const QWidget& panel)
@@ -44,9 +126,8 @@ void LeaveKeysToImages(const QWidget& panel)
     std::ranges::for_each(panel.findChildren<QScrollArea*>(), leave); // takes the clicks that others leave
     for (QAbstractSpinBox* field : panel.findChildren<QAbstractSpinBox*>())
         QObject::connect(field, &QAbstractSpinBox::editingFinished, field, [field] {
-            IViewPort* const active = GetGUIManager()->GetActiveViewPort();
-            if (active && field->hasFocus())
-                active->SetFocus();
+            if (field->hasFocus())
+                GiveKeysToImages();
         });
 }
 
@@ -63,6 +144,7 @@ TPanelDocks::TPanelDocks(QMainWindow& window)
         dock->setAllowedAreas(panel.allowed);
         dock->setWidget(panel.make(dock));
         LeaveKeysToImages(*dock->widget());
+        new FloatingKeys(*dock);
         window.addDockWidget(panel.place, dock);
         m_docks.push_back(dock);
         UpdateTitle(*dock);

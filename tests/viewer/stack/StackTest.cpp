@@ -240,8 +240,7 @@ TEST_F(Stacks, PlayRoundAndRound)
     EXPECT_TRUE(WaitFor([&] { return Place(0) == 2; }));
     EXPECT_TRUE(WaitFor([&] { return Place(0) == 0; }));
     EXPECT_GT(cine.GetMeasuredFrameRate(), 0);
-    dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(
-        dynamic_cast<TViewPort&>(*Area(0).GetViewPort(0)));
+    dynamic_cast<TViewerWindow&>(*window).SwitchFullScreen(dynamic_cast<TViewPort&>(*Area(0).GetViewPort(0)));
     EXPECT_TRUE(cine.IsPlaying());
     Area(0).Clear();
     EXPECT_FALSE(cine.IsPlaying());
