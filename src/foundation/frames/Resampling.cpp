@@ -279,6 +279,10 @@ QRect ResampleBilinear(const Plane<std::uint32_t>& source, const Target<std::uin
     });
 }
 
+// The weights add up to a little less or more than one: without this an even area would get lines of the next
+// value below.
+constexpr float kWeightError = 1.0f / 16;
+
 QRect ResampleBicubic(const Plane<std::uint16_t>& source, const Target<std::uint16_t>& target, const Side& x,
     const Side& y, std::uint16_t background)
 {
@@ -298,7 +302,7 @@ QRect ResampleBicubic(const Plane<std::uint16_t>& source, const Target<std::uint
                 const float value = line[column.index[0]] * column.weight[0]
                     + line[column.index[1]] * column.weight[1] + line[column.index[2]] * column.weight[2]
                     + line[column.index[3]] * column.weight[3];
-                out[i] = static_cast<std::uint16_t>(std::clamp(value, 0.0f, 65535.0f));
+                out[i] = static_cast<std::uint16_t>(std::clamp(value + kWeightError, 0.0f, 65535.0f));
             }
         };
     });

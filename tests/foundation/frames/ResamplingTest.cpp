@@ -90,6 +90,25 @@ TEST(Resampling, PutsEveryPointWhereTheTransformSays)
         }
 }
 
+// Masks and maps of labels have few values.
+TEST(Resampling, LeavesEvenAreasEven)
+{
+    for (const int value : {1, 7, 1000, 32768, 33000, 65535}) {
+        TestBuffer image(20, 20, 2);
+        for (int i = 0; i < 400; ++i)
+            At<std::uint16_t>(image, i % 20, i / 20) = static_cast<std::uint16_t>(value);
+        for (const double scale : {2.0, 3.7, 21.3}) {
+            TestBuffer view(200, 200, 2);
+            const auto shown =
+                ResampleImage(image, view, Place(image, view, 0, scale), Interpolation::Bicubic, 0);
+            ASSERT_TRUE(shown);
+            for (int y = shown->top(); y <= shown->bottom(); ++y)
+                for (int x = shown->left(); x <= shown->right(); ++x)
+                    ASSERT_EQ(At<std::uint16_t>(view, x, y), value) << scale << ' ' << x << ' ' << y;
+        }
+    }
+}
+
 TEST(Resampling, WeightsEachColourAlone)
 {
     TestBuffer image(4, 4, 4);
