@@ -142,6 +142,27 @@ TEST_F(WindowLevel, AirIsBlackAmongTheColours)
     }
 }
 
+TEST_F(WindowLevel, AirOfSignedImagesIsBlackAmongTheColours)
+{
+    std::ranges::copy(
+        std::to_array<std::uint16_t>({30768, 31768, 32768, 34815}), m_source.GetWords(0).begin());
+    const std::pair<const char*, std::vector<bool>> kinds[] = {
+        {"MONOCHROME1", {false, false, false, true}}, {"MONOCHROME2", {true, true, false, false}}};
+    for (const auto& [kind, air] : kinds) {
+        PixelDescription description = m_image->GetPixelDescription();
+        description.photometricInterpretation = kind;
+        description.isSigned = true;
+        const auto image = std::make_shared<TestImageItem>(description);
+        image->SetPixelRange(0, {-1000, 2047}); // without the padding of -2000
+        m_view->item = image;
+        m_filter->SetWindowFromRange(*m_view, {-1000, 2047}, SettingScope::View);
+        EditValues(*Setting(), nullptr, [](WindowLevelValues& values) { values.colourShift = 9; });
+        Render();
+        for (int x = 0; x < 4; ++x)
+            EXPECT_EQ(m_target.GetImage().pixel(x, 0) == qRgb(0, 0, 0), air[x]) << kind << ' ' << x;
+    }
+}
+
 TEST_F(WindowLevel, ResetGivesEachImageItsOwnWindow)
 {
     TDataset otherHeader;
@@ -230,8 +251,10 @@ TEST_F(WindowLevel, MarginsAreBlackAlsoWhenInverted)
     EXPECT_EQ(Render(), (Levels{0, 249, 192, 0}));
 }
 
+// Also where enlarging has mixed the value of the margin with others, and only there.
 TEST_F(WindowLevel, BesideAReformattedVolumeItIsBlack)
 {
+    const ScopedService<IBufferAllocator> allocator(std::make_shared<TestBufferAllocator>());
     struct Plane : TestImageItem, IMadePicture
     {
         using TestImageItem::TestImageItem;
@@ -240,7 +263,17 @@ TEST_F(WindowLevel, BesideAReformattedVolumeItIsBlack)
         std::shared_ptr<IDataItem> MakeCopy() override { return nullptr; }
         void TakeNames(IDataItem&) override { }
     };
-    m_view->item = std::make_shared<Plane>(m_image->GetPixelDescription());
+    const auto plane = std::make_shared<Plane>(m_image->GetPixelDescription());
+    plane->onLoadFrame = [](int, PixelBlockPtr& pixels) {
+        pixels = std::make_shared<TPixelBlock>(4 * 2);
+        std::ranges::copy(std::to_array<std::uint16_t>({0, 0, 1000, 4000}), pixels->Words().begin());
+        return TAcquisitionStatus::acqLoaded;
+    };
+    plane->LoadBuffer(0);
+    m_source.GetWords(0)[2] = 0;
+    m_view->item = plane;
+    m_view->transform =
+        std::make_shared<TTransformInfo>(TTransformInfo::Placement{.imageSize = {4, 1}, .viewSize = {4, 1}});
     Open();
     EditValues(*Setting(), nullptr, [](WindowLevelValues& v) {
         v.window = 8000;
@@ -248,7 +281,9 @@ TEST_F(WindowLevel, BesideAReformattedVolumeItIsBlack)
     });
     const Levels levels = Render();
     EXPECT_EQ(levels[0], 0);
-    EXPECT_GT(levels[1], 100);
+    EXPECT_EQ(levels[1], 0);
+    EXPECT_GT(levels[2], 100);
+    EXPECT_GT(levels[3], 100);
 }
 
 TEST_F(WindowLevel, ADragChangesWidthAndCentre)

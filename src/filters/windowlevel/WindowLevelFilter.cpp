@@ -42,6 +42,19 @@ std::array<QRgb, 256> MakeRainbow(int shift)
     return rainbow;
 }
 
+// The value of air, and those of signed images that are even lower.
+void BlackenAir(std::vector<QRgb>& colours, const PixelDescription& description, PixelRange range)
+{
+    const int offset = description.isSigned ? 32768 : 0; // as in the buffer
+    if (description.photometricInterpretation == QLatin1String("MONOCHROME1")) {
+        const int highest = (1 << (description.bitsStored - int(description.isSigned))) - 1;
+        colours[offset + highest] = kBlack;
+        return;
+    }
+    const int lowest = description.isSigned && range != PixelRange() ? offset + range.minimum : 0;
+    std::fill_n(colours.begin(), std::clamp(lowest, 0, 0xFFFF) + 1, kBlack);
+}
+
 // The colour of each value of a 16-bit buffer.
 std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelValues& values)
 {
@@ -65,17 +78,8 @@ std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelVal
     }
     const auto rainbow = MakeRainbow(values.colourShift);
     std::ranges::transform(levels, colours.begin(), [&](int level) { return rainbow[level]; });
-    const int highest = (1 << (description.bitsStored - int(description.isSigned))) - 1;
-    colours[isMonochrome1 ? highest : 0] = kBlack; // air
+    BlackenAir(colours, description, image.GetPixelRange(frame));
     return colours;
-}
-
-// Around what a made picture shows lies a value of its own. It is black in any window.
-void HideMargins(const IImageItem& image, int frame, std::vector<QRgb>& colours)
-{
-    const bool isMade = dynamic_cast<const IMadePicture*>(&image) != nullptr;
-    if (const auto margin = isMade ? image.GetFrameFacts(frame).padding : std::nullopt)
-        std::fill(colours.begin() + margin->minimum, colours.begin() + margin->maximum + 1, kBlack);
 }
 
 // Pixels outside the shown part are black.
@@ -107,6 +111,36 @@ QRect ShownPart(const IViewItem& view, const IImgBuffer& buffer)
     if (!transform || transform->GetPlacement().viewSize != size)
         return {QPoint(), size};
     return transform->GetPlacement().shown.value_or(QRect(QPoint(), size));
+}
+
+// Around what a made picture shows there is nothing, which is black in any window. It has a value of its own
+// in the picture, but where that was enlarged its neighbours are mixed with it.
+void HideMargins(const IViewItem& view, IImageItem& image, IImgBuffer& destination)
+{
+    const int frame = view.GetFrameIndex();
+    const bool isMade = dynamic_cast<const IMadePicture*>(&image) != nullptr;
+    const auto margin = isMade ? image.GetFrameFacts(frame).padding : std::nullopt;
+    const auto picture = margin ? image.GetImageBuffer(frame) : nullptr;
+    const auto transform = view.GetTransformInfo();
+    const QSize size(destination.GetWidth(), destination.GetHeight());
+    if (!picture || !transform || transform->GetPlacement().viewSize != size)
+        return;
+    const QPointF step = transform->ScreenToImageDirection({1, 0});
+    const int columns = picture->GetWidth();
+    const int rows = picture->GetHeight();
+    ForRowBands(size.height(), std::int64_t{size.width()} * size.height(), [&](int begin, int end) {
+        for (int y = begin; y < end; ++y) {
+            QRgb* const out = reinterpret_cast<QRgb*>(destination.GetScanLine(y).data());
+            const QPointF first = transform->ScreenToImage({0.5, y + 0.5});
+            for (int x = 0; x < size.width(); ++x) {
+                const int column = std::clamp(static_cast<int>(first.x() + x * step.x()), 0, columns - 1);
+                const int row = std::clamp(static_cast<int>(first.y() + x * step.y()), 0, rows - 1);
+                const int value = picture->GetWords(row)[column];
+                if (value >= margin->minimum && value <= margin->maximum)
+                    out[x] = kBlack;
+            }
+        }
+    });
 }
 
 // No window was chosen yet, or it is still the one that the header gave to another frame, and this frame has
@@ -180,9 +214,9 @@ bool TWindowLevelFilter::ApplyFilter(
     ShowMakroCurve(*view, values);
     if (view->GetViewPort())
         RecordWindow(image, values);
-    std::vector<QRgb> colours = MakeColours(*image, view->GetFrameIndex(), values);
-    HideMargins(*image, view->GetFrameIndex(), colours);
-    MapPixels(*source, destination, ShownPart(*view, *source), colours);
+    MapPixels(
+        *source, destination, ShownPart(*view, *source), MakeColours(*image, view->GetFrameIndex(), values));
+    HideMargins(*view, *image, destination);
     return true;
 }
 
