@@ -1,6 +1,7 @@
 #include "data/container/SeriesConnection.h"
 
 #include "data/items/DicomKinds.h"
+#include "foundation/frames/RawFetch.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
@@ -27,6 +28,14 @@ bool WasStoredTurned(const IDataItem& item)
     const auto* const image = dynamic_cast<const IImageItem*>(&item);
     const QString stored = image ? StripSeriesUIDSuffix(image->GetStoredSeriesInstanceUID()) : QString();
     return !stored.isEmpty() && StripSeriesUIDSuffix(image->GetSeriesInstanceUID()) != stored;
+}
+
+QString WhyNotViewed(const IDataItem& item)
+{
+    const auto* const image = dynamic_cast<const IImageItem*>(&item);
+    const QString reason = image ? WhyNotShown(image->GetPixelDescription()) : QString();
+    return (reason.isEmpty() ? QStringLiteral("Cannot create View from Dataitem.") : reason) + " - "
+        + item.GetFileName();
 }
 
 // A colour picture among grey ones has no window.
@@ -122,7 +131,7 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
     try {
         std::shared_ptr<IViewItem> view = CreateViewItem(instance.GetDataItem());
         if (!view)
-            throw Exception(QStringLiteral("Cannot create View from Dataitem."));
+            throw Exception(WhyNotViewed(*instance.GetDataItem()));
         view->SetOwner(m_area);
         const bool isLikeOthers = !WasStoredTurned(*instance.GetDataItem());
         if (isLikeOthers)

@@ -543,6 +543,8 @@ void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const 
         m_object.m_image.isEncapsulated = m_object.m_image.isCompressed = true;
         m_object.m_image.offset = start;
         m_object.m_image.frames = LocateCompressedFrames(list, frameCount);
+        if (!list.fragments.empty())
+            TakeSignOfStream(list.fragments.front());
         if (fault && m_options.lenient && HasAllFrames(list)) {
             fault.reset(); // only the delimiter is missing
             next = end;
@@ -588,6 +590,25 @@ bool TDicomReader::StartsPicture(const ByteRange& fragment)
     m_stream.Read(marker, sizeof marker);
     const QByteArrayView bytes(marker, sizeof marker);
     return bytes.startsWith("\xFF\xD8") || bytes.startsWith("\xFF\x4F\xFF\x51"); // JPEG, JPEG 2000
+}
+
+// Some writers compress signed samples, and describe them as unsigned: values below zero would be the highest
+// ones. A stream of as many bits as are described, though, holds unsigned samples under a wrong name.
+void TDicomReader::TakeSignOfStream(const ByteRange& fragment)
+{
+    constexpr int kPrecision = 42; // behind the markers, the sizes and the number of components
+    char begin[kPrecision + 1] = {};
+    m_stream.Seek(fragment.offset);
+    m_stream.Read(begin, std::min<qint64>(fragment.length, sizeof begin));
+    PixelDescription& pixels = m_object.m_image.pixels;
+    const int bits = (begin[kPrecision] & 0x7F) + 1;
+    const bool isSigned = QByteArrayView(begin, 4) == "\xFF\x4F\xFF\x51" && (begin[kPrecision] & 0x80);
+    if (!isSigned || pixels.isSigned || pixels.samplesPerPixel != 1 || bits > pixels.bitsAllocated
+        || (bits <= pixels.bitsStored && bits < 16))
+        return;
+    pixels.isSigned = true;
+    pixels.bitsStored = bits;
+    pixels.highBit = bits - 1;
 }
 
 bool TDicomReader::EndsPicture(const ByteRange& fragment)

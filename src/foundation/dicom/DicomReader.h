@@ -57,6 +57,7 @@ private:
     TElement& AddValue(TDataset& dataset, const Header& header, qint64 length, const Scope& scope);
     void DescribePixels(const TDataset& dataset);
     bool StartsPicture(const ByteRange& fragment);
+    void TakeSignOfStream(const ByteRange& fragment);
     bool EndsPicture(const ByteRange& fragment);
     bool HasAllFrames(const FragmentList& list);
     int GetItemOverrun(const Scope& scope) const;

@@ -52,9 +52,14 @@ TAcquisitionStatus TFrameDecoder::DecompressFrame(int frame, const IDataItem* ow
 
     const std::shared_ptr<IDataItemFactory> last = GetFactory();
     const std::shared_ptr<IImageItem> picture = last ? AskFactory(*last, source) : AskAllFactories(source);
-    if (!picture && !last)
+    if (!picture && !last) {
+        const QString reason = WhyNotShown(m_object.GetPixelDescription());
         LogError("DICOM",
-            source.fileName + ": nothing decodes frames of transfer syntax " + m_object.GetTransferSyntax());
+            source.fileName + ": "
+                + (reason.isEmpty()
+                        ? "nothing decodes frames of transfer syntax " + m_object.GetTransferSyntax()
+                        : reason));
+    }
     if (!picture)
         return last ? TAcquisitionStatus::acqCodecFailure : TAcquisitionStatus::acqCodecNotAvailableFailure;
     picture->LoadBuffer(0);

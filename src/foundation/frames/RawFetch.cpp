@@ -149,11 +149,11 @@ std::optional<ColourPalette> PaletteOf(IImageItem& item)
     return dataset ? ReadColourPalette(*dataset) : std::nullopt;
 }
 
-// The modalities whose values mean the same in every image: their range isn't narrowed.
-bool HasAbsoluteValues(const QString& modality)
+// The modalities whose rare values aren't edges and markers, as in radiographs, but what the user looks for.
+bool CountsWholeRange(const QString& modality)
 {
-    return modality == QLatin1String("CT") || modality == QLatin1String("MR")
-        || modality == QLatin1String("US");
+    constexpr const char* kModalities[] = {"CT", "MR", "US", "PT", "NM"};
+    return std::ranges::any_of(kModalities, [&](const char* m) { return modality == QLatin1String(m); });
 }
 
 }
@@ -168,6 +168,18 @@ DisplayFormat GetDisplayFormat(const PixelDescription& d)
     if (d.samplesPerPixel == 1)
         return IsPalette(d) ? DisplayFormat::Colour : DisplayFormat::Grey;
     return d.samplesPerPixel == 3 && d.bitsStored == 8 ? DisplayFormat::Colour : DisplayFormat::None;
+}
+
+QString WhyNotShown(const PixelDescription& d)
+{
+    if (GetDisplayFormat(d) != DisplayFormat::None)
+        return {};
+    return QStringLiteral("Images of this kind can't be shown: %1 x %2 pixels of %3 x %4 bits, %5")
+        .arg(d.columns)
+        .arg(d.rows)
+        .arg(d.samplesPerPixel)
+        .arg(d.bitsAllocated)
+        .arg(d.photometricInterpretation);
 }
 
 bool ConvertPixels(const PixelDescription& d, const TPixelBlock& frame, const ColourPalette* palette,
@@ -193,7 +205,7 @@ bool FetchPixels(IImageItem& item, int frame, const TPixelBlock& pixels, IImgBuf
     const PixelDescription& description = item.GetPixelDescription();
     const std::optional<ColourPalette> palette = PaletteOf(item);
     const int offset = description.isSigned ? kSignedOffset : 0;
-    const bool refine = !HasAbsoluteValues(item.GetModality());
+    const bool refine = !CountsWholeRange(item.GetModality());
     std::optional<PixelRange> padding = item.GetFrameFacts(frame).padding;
     if (padding)
         padding = PixelRange{padding->minimum + offset, padding->maximum + offset};
@@ -216,13 +228,7 @@ RawFetchResult RawFetchData(IImageItem& item, int frame, const TPixelBlock& pixe
     const PixelDescription& description = item.GetPixelDescription();
     const DisplayFormat format = GetDisplayFormat(description);
     if (format == DisplayFormat::None) {
-        LogError("RawFetch",
-            QStringLiteral(
-                "Images of this kind can't be shown: %1 samples of %2 bits, %3 of them used, %4 (%5)")
-                .arg(description.samplesPerPixel)
-                .arg(description.bitsAllocated)
-                .arg(description.bitsStored)
-                .arg(description.photometricInterpretation, item.GetFileName()));
+        LogError("RawFetch", WhyNotShown(description) + " - " + item.GetFileName());
         return {nullptr, true};
     }
 

@@ -14,6 +14,8 @@ enum class DisplayFormat
 };
 
 DisplayFormat GetDisplayFormat(const PixelDescription& description);
+// For the user; empty for images that can be shown.
+QString WhyNotShown(const PixelDescription& description);
 
 // Writes every pixel of the target, which has the size of the frame and the format that GetDisplayFormat
 // names. Colours of an unknown kind become black. False, and nothing written, when the frame is shorter than

@@ -15,7 +15,7 @@ const char* const kMakeFiles = R"(
 import sys, numpy as np, pydicom
 def make(name, pixels, stored, high, signed=0, interpretation='MONOCHROME2', planar=None, frames=1):
     ds = pydicom.dcmread(pydicom.data.get_testdata_file('CT_small.dcm'))
-    ds.Modality = 'CT' if name == 'padded' else 'OT'
+    ds.Modality = {'padded': 'CT', 'hot_spot': 'PT'}.get(name, 'OT')
     ds.Rows, ds.Columns = pixels.shape[-2:] if planar != 0 else pixels.shape[-3:-1]
     ds.SamplesPerPixel = 1 if planar is None else 3
     if planar is not None: ds.PlanarConfiguration = planar
@@ -33,6 +33,7 @@ make('high_bits', words, 12, 15)
 make('high_bits_signed', words, 12, 15, 1)
 make('low_bits_signed', words, 10, 9, 1)
 make('padded', np.where(words % 2, -2000, words % 1000).astype(np.int16), 16, 15, 1)
+make('hot_spot', np.where(words > 65500, 32000, words % 3000), 16, 15)
 make('8_in_16', words, 8, 7)
 make('8_announced_as_16', words.astype(np.uint8), 8, 7)
 make('odd_frames', random.integers(0, 256, (3, 255, 255), dtype=np.uint8), 8, 7, frames=3)
@@ -69,7 +70,7 @@ def grey(ds, frame):
     values = (frame.astype(np.int64) & 0xFFFF) >> (ds.HighBit + 1 - bits) & (1 << bits) - 1
     offset = 32768 if ds.PixelRepresentation else 0
     if offset: values = np.where(values >> bits - 1, values - (1 << bits), values) + offset
-    plain = ds.Modality in ('CT', 'MR', 'US')
+    plain = ds.Modality in ('CT', 'MR', 'US', 'PT', 'NM')
     image = values
     if 'PixelPaddingValue' in ds:
         padding = [ds.PixelPaddingValue, ds.get('PixelPaddingRangeLimit', ds.PixelPaddingValue)]
@@ -186,7 +187,7 @@ TEST_F(DicomFrames, LookAsPydicomAndNumpyComputeThem)
     QStringList files;
     for (const QString& name : QDir(folder.path()).entryList(QDir::Files))
         files << folder.filePath(name);
-    ASSERT_EQ(files.size(), 9);
+    ASSERT_EQ(files.size(), 10);
     files += PydicomFiles() + SampleFiles();
     files.removeIf([](const QString& file) { return !IsShownUncompressed(file); });
 
@@ -226,6 +227,24 @@ TEST_F(DicomFrames, OfCutOffFilesShowWhatIsThere)
     ASSERT_EQ(stored.size(), 8130);
     EXPECT_EQ(std::memcmp(pixels->Bytes().data(), stored.constData(), stored.size()), 0);
     EXPECT_TRUE(image.item->GetImageBuffer(0));
+}
+
+// Some writers say so of signed streams.
+TEST_F(DicomFrames, OfStreamsThatAreSignedKeepTheirSignWhenTheHeaderDeniesIt)
+{
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("denied");
+    TDicomObject object;
+    object.LoadFromFile(PydicomFile("MR_small_jp2klossless.dcm"), {.loadPixelData = true});
+    for (const int bits : {12, 16}) {
+        object.Data().SetInt(tag::BitsStored, bits);
+        object.Data().SetInt(tag::HighBit, bits - 1);
+        object.Data().SetInt(tag::PixelRepresentation, 0);
+        object.SaveToFile(file);
+        const FileImage image(file);
+        EXPECT_TRUE(image.object.GetPixelDescription().isSigned) << bits;
+        EXPECT_EQ(image.object.GetPixelDescription().bitsStored, 16) << bits;
+    }
 }
 
 TEST_F(DicomFrames, AreSharedByThreads)
