@@ -1,6 +1,7 @@
 #include "viewer/mpr/SliceStack.h"
 
 #include "foundation/dicom/Dataset.h"
+#include "viewer/stack/SliceRun.h"
 
 namespace {
 
@@ -99,30 +100,6 @@ QPointF FindLean(const std::vector<Place>& places, double samePlace)
     return best;
 }
 
-// The slices of each place in the order in which they were taken.
-std::vector<std::vector<Place>> GroupByPlace(std::vector<Place> places, double samePlace)
-{
-    std::ranges::stable_sort(places, {}, &Place::along);
-    std::vector<std::vector<Place>> groups;
-    for (Place& place : places) {
-        if (groups.empty() || place.along - groups.back().front().along >= samePlace)
-            groups.emplace_back();
-        groups.back().push_back(std::move(place));
-    }
-    for (auto& group : groups)
-        std::ranges::stable_sort(group, {}, [](const Place& p) { return p.image->GetInstanceNumber(); });
-    return groups;
-}
-
-std::size_t RankOf(const IImageItem& reference, const std::vector<std::vector<Place>>& groups)
-{
-    for (const auto& group : groups)
-        for (std::size_t rank = 0; rank < group.size(); ++rank)
-            if (group[rank].image.get() == &reference)
-                return rank;
-    return 0;
-}
-
 }
 
 SliceStack SelectStack(
@@ -140,18 +117,17 @@ SliceStack SelectStack(
         return std::hypot(aside.x(), aside.y()) > kLargestOffsetFromAxis;
     });
 
-    const auto groups = GroupByPlace(std::move(places), samePlace);
-    const std::size_t rank = RankOf(*reference, groups);
-    const auto inRun = std::ranges::count_if(groups, [&](const auto& group) { return rank < group.size(); });
-    const bool isRun = inRun * 2 > std::ssize(groups); // else a few slices were only taken again
-
-    SliceStack stack;
-    for (const auto& group : groups) {
-        if (isRun && rank >= group.size())
-            continue;
-        const Place& place = group[std::min(rank, group.size() - 1)];
-        stack.push_back({place.image, place.along});
+    std::vector<SlicePlace> slices;
+    int referenceIndex = -1;
+    for (const Place& place : places) {
+        const int index = static_cast<int>(slices.size());
+        if (place.image == reference)
+            referenceIndex = index;
+        slices.push_back({place.along, place.image->GetInstanceNumber(), index});
     }
+    SliceStack stack;
+    for (const SlicePlace& slice : SelectRun(std::move(slices), referenceIndex, samePlace))
+        stack.push_back({places[slice.index].image, slice.along});
     if (stack.size() < 2)
         return {};
     const double start = stack.front().position;

@@ -119,10 +119,10 @@ void TCursor3D::Point(IViewPort& viewPort, QPoint position)
     if (!spot || !viewPort.GetSeriesArea())
         return;
     GetReferenceMarkFilter()->SetPoint(spot->point);
-    const auto liesThere = [&](const IImageItem& image) {
-        return image.GetStudyInstanceUID() == spot->study
-            && image.GetFrameOfReferenceUID() == spot->point.frameOfReferenceUID
-            && GetPatientKey(image) == spot->point.patientKey;
+    const auto liesThere = [&](const StackImage& image) {
+        return image.item->GetStudyInstanceUID() == spot->study
+            && image.item->GetFrameOfReferenceUID() == spot->point.frameOfReferenceUID
+            && GetPatientKey(*image.item) == spot->point.patientKey;
     };
     for (TSeriesArea* other : AreasBeside(*viewPort.GetSeriesArea()))
         ShowNearestImage(*other, spot->point.point, liesThere);

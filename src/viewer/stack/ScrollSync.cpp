@@ -10,19 +10,6 @@
 
 namespace {
 
-Vector3 NormalOf(const StackImage& image)
-{
-    const auto plane = image.GetPlane();
-    return plane ? plane->Normal().Normalized() : Vector3();
-}
-
-// Also when neither lies anywhere. Slices seen from opposite sides aren't.
-bool AreSlicesParallel(const StackImage& a, const StackImage& b)
-{
-    const Vector3 difference = NormalOf(a) - NormalOf(b);
-    return difference.Dot(difference) < 0.001;
-}
-
 bool ScrollsAlong(TSeriesArea& area, const StackImage& reference)
 {
     const TGUIGeneralConfig& config = GUIConfig();
@@ -35,15 +22,34 @@ bool ScrollsAlong(TSeriesArea& area, const StackImage& reference)
     return !config.ParallelSeriesOnly || AreSlicesParallel(shown, reference);
 }
 
+bool HaveSameFrame(const IImageItem& a, const IImageItem& b)
+{
+    const QString frame = a.GetFrameOfReferenceUID();
+    return frame == b.GetFrameOfReferenceUID()
+        && (!frame.isEmpty() || a.GetStudyInstanceUID() == b.GetStudyInstanceUID());
+}
+
+// Positions of another frame of reference may mean anything: the couch stood elsewhere on another day.
+bool CanCompare(
+    TSeriesArea& other, const StackImage& shown, const Vector3& point, const StackCondition& follows)
+{
+    const auto image = TStack(other).GetShown().item;
+    return !image || HaveSameFrame(*image, *shown.item) || Encloses(other, point, follows);
+}
+
 void Follow(TSeriesArea& other, const StackImage& shown, int images)
 {
-    if (!GUIConfig().SyncBySlicePosition)
+    const auto plane = shown.GetPlane();
+    const Vector3 middle =
+        plane ? plane->ToPatient(QPointF(shown.item->GetWidth(), shown.item->GetHeight()) / 2) : Vector3();
+    const auto follows = [&](const StackImage& image) {
+        return !GUIConfig().ParallelSeriesOnly || AreSlicesParallel(image, shown);
+    };
+    if (!GUIConfig().SyncBySlicePosition || (plane && !CanCompare(other, shown, middle, follows)))
         return other.FollowBy(images);
     other.ForgetExcess();
-    if (const auto plane = shown.GetPlane())
-        ShowNearestImage(other,
-            plane->ToPatient(QPointF(shown.item->GetWidth(), shown.item->GetHeight()) / 2),
-            [](const IImageItem&) { return true; });
+    if (plane)
+        ShowNearestImage(other, middle, follows);
 }
 
 }

@@ -2,6 +2,61 @@
 
 #include "interfaces/ViewItem.h"
 #include "viewer/grid/SeriesArea.h"
+#include "viewer/stack/SliceRun.h"
+
+namespace {
+
+constexpr double kSamePlace = 0.01; // millimetres
+
+struct Slice
+{
+    StackImage image;
+    ImagePlane plane;
+    int view;
+};
+
+std::vector<Slice> CollectSlices(const TSeriesArea& area, const StackCondition& condition)
+{
+    const auto views = area.GetViewList();
+    std::vector<Slice> slices;
+    for (int i = 0; i < views.Count(); ++i) {
+        StackImage image{views[i]->GetImageItem()};
+        for (; image.item && image.frame < image.item->GetFrameCount(); ++image.frame)
+            if (const auto plane = image.GetPlane(); plane && condition(image))
+                slices.push_back({image, *plane, i});
+    }
+    return slices;
+}
+
+Vector3 NormalOf(const StackImage& image)
+{
+    const auto plane = image.GetPlane();
+    return plane ? plane->Normal().Normalized() : Vector3();
+}
+
+// Of several at the same distance the first.
+const Slice& FindNearest(const std::vector<Slice>& slices, const StackImage& shown, const Vector3& point)
+{
+    const auto distanceOf = [&](const Slice& slice) { return slice.plane.DistanceTo(point); };
+    const Slice& nearest = *std::ranges::min_element(slices, {}, distanceOf);
+    const auto current = std::ranges::find_if(slices, [&](const Slice& slice) {
+        return slice.image.item == shown.item && slice.image.frame == shown.frame;
+    });
+    if (current == slices.end() || !AreSlicesParallel(nearest.image, shown))
+        return nearest;
+
+    std::vector<SlicePlace> places;
+    for (const Slice& slice : slices)
+        if (AreSlicesParallel(slice.image, shown))
+            places.push_back({(slice.plane.position - current->plane.position).Dot(current->plane.Normal()),
+                slice.image.item->GetInstanceNumber(), static_cast<int>(&slice - slices.data())});
+    const auto run = SelectRun(std::move(places), static_cast<int>(current - slices.begin()), kSamePlace);
+    return slices[std::ranges::min(run, {}, [&](const SlicePlace& place) {
+        return std::pair(distanceOf(slices[place.index]), place.index);
+    }).index];
+}
+
+}
 
 TStack::TStack(TSeriesArea& area)
     : m_area(area)
@@ -41,36 +96,38 @@ void TStack::GoTo(int index) const
         m_area.ScrollToIndex(target);
 }
 
-void ShowNearestImage(
-    TSeriesArea& area, const Vector3& point, const std::function<bool(const IImageItem&)>& condition)
+bool AreSlicesParallel(const StackImage& a, const StackImage& b)
+{
+    const Vector3 difference = NormalOf(a) - NormalOf(b);
+    return difference.Dot(difference) < 0.001;
+}
+
+void ShowNearestImage(TSeriesArea& area, const Vector3& point, const StackCondition& condition)
 {
     const auto views = area.GetViewList();
     if (const auto& pictures = area.GetPictures()) {
         const auto image = views.IsEmpty() ? nullptr : views[0]->GetImageItem();
-        if (image && condition(*image))
+        if (image && condition({image}))
             pictures->ShowPoint(point);
         return;
     }
-    double smallest = std::numeric_limits<double>::max();
-    int nearestView = -1;
-    int nearestFrame = 0;
-    for (int i = 0; i < views.Count(); ++i) {
-        const auto image = views[i]->GetImageItem();
-        if (!image || !condition(*image))
-            continue;
-        for (int frame = 0; frame < image->GetFrameCount(); ++frame) {
-            const auto plane = image->GetImagePlane(frame);
-            const double distance = plane ? plane->DistanceTo(point) : smallest;
-            if (distance < smallest) {
-                smallest = distance;
-                nearestView = i;
-                nearestFrame = frame;
-            }
-        }
-    }
-    if (nearestView < 0)
+    const std::vector<Slice> slices = CollectSlices(area, condition);
+    if (slices.empty())
         return;
-    area.ScrollToIndex(nearestView);
-    if (views[nearestView]->GetImageItem()->IsMultiFrame())
-        area.ShowFrame(*views[nearestView], nearestFrame);
+    const Slice& nearest = FindNearest(slices, TStack(area).GetShown(), point);
+    area.ScrollToIndex(nearest.view);
+    if (nearest.image.item->IsMultiFrame())
+        area.ShowFrame(*views[nearest.view], nearest.image.frame);
+}
+
+bool Encloses(const TSeriesArea& area, const Vector3& point, const StackCondition& condition)
+{
+    bool isBehind = false;
+    bool isBefore = false;
+    for (const Slice& slice : CollectSlices(area, condition)) {
+        const double along = (point - slice.plane.position).Dot(slice.plane.Normal());
+        isBehind |= along >= 0;
+        isBefore |= along <= 0;
+    }
+    return isBehind && isBefore;
 }

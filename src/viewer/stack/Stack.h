@@ -41,8 +41,16 @@ private:
     int m_index = -1;
 };
 
-// Shows the image, or the frame of a film, whose plane is nearest to the point. Images that the condition
-// refuses, and those without a plane, are left out; without any the area stays as it is. Pictures in place of
-// the images show the point itself.
-void ShowNearestImage(
-    TSeriesArea& area, const Vector3& point, const std::function<bool(const IImageItem&)>& condition);
+// With the same direction. Slices seen from opposite sides aren't, images that lie nowhere are.
+bool AreSlicesParallel(const StackImage& a, const StackImage& b);
+
+using StackCondition = std::function<bool(const StackImage&)>;
+
+// Shows the image, or the frame of a film, whose plane is nearest to the point. Where a place was scanned
+// several times it stays with the run that is shown, as with one strength of diffusion. Images that the
+// condition refuses, and those without a plane, are left out; without any the area stays as it is. Pictures
+// in place of the images show the point itself.
+void ShowNearestImage(TSeriesArea& area, const Vector3& point, const StackCondition& condition);
+
+// The point lies between images that the condition allows, or in one of them.
+bool Encloses(const TSeriesArea& area, const Vector3& point, const StackCondition& condition);
