@@ -69,8 +69,9 @@ struct LoadItem
     std::shared_ptr<TLoadAction> action = {}; // counts it
     ItemIdentity identity = {};               // as far as known; pictures without texts of their own take it
     DataItemOptions options = {};
-    bool loaded = false;        // stored already; else the user is asked about it before it goes
-    QString studyRelation = {}; // "PRIMARY", "PRIOR1" to "PRIOR3"
+    bool loaded = false;          // stored already; else the user is asked about it before it goes
+    QString studyRelation = {};   // "PRIMARY", "PRIOR1" to "PRIOR3"
+    bool isOfTakenNumber = false; // another picture is open under its UID
     std::shared_ptr<IDataItem> replaced = {}; // gives its place to it; nothing is shown when that has gone
 };
 

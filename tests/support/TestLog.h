@@ -1,4 +1,4 @@
-// Keeps the errors that are logged while a test runs.
+// Keeps the errors and warnings that are logged while a test runs.
 #pragma once
 
 #include "interfaces/LogMessage.h"
@@ -9,6 +9,7 @@ class TestLog : public ILogMessage
 {
 public:
     QStringList errors;
+    QStringList warnings;
 
     QString GetServiceName() const override { return QStringLiteral("Test log"); }
     void LogMessage(const QString&, const QString&, const QString& text, LogLevel level) override
@@ -16,6 +17,8 @@ public:
         const std::lock_guard lock(m_mutex);
         if (level == LogLevel::Error)
             errors << text;
+        else if (level == LogLevel::Warning)
+            warnings << text;
     }
     int GetErrorCount() const override { return 0; }
     int GetWarningCount() const override { return 0; }

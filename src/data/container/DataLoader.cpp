@@ -5,6 +5,7 @@
 #include "data/container/LoadActions.h"
 #include "data/items/DicomKinds.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/frames/RawFetch.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -160,8 +161,10 @@ bool IsUnwanted(const LoadItem& item)
                 id.studyInstanceUID, id.seriesInstanceUID, id.sopInstanceUID))));
 }
 
-QString FrameError(TAcquisitionStatus status, const QString& fileName)
+QString FrameError(TAcquisitionStatus status, const IImageItem& image, const QString& fileName)
 {
+    if (const QString reason = WhyNotShown(image.GetPixelDescription()); !reason.isEmpty())
+        return reason + QStringLiteral(" - ") + Quoted(fileName);
     const bool isCodec = status == TAcquisitionStatus::acqCodecFailure
         || status == TAcquisitionStatus::acqCodecNotAvailableFailure;
     return (isCodec ? QStringLiteral("Unable to decode Pixeldata - ")
@@ -313,9 +316,10 @@ TAcquisitionStatus TDataLoader::ReadFile(LoadItem item)
         if (decoded && status != TAcquisitionStatus::acqLoaded) {
             if (FollowMovedFile(item))
                 return ReadFile(item);
-            ReportFailure(item, FrameError(status, item.fileName));
+            ReportFailure(item, FrameError(status, *image, item.fileName));
             return status;
         }
+        item.isOfTakenNumber = m_filer.IsNumberTaken(*image);
     }
     CallMainThread([&] { File(item, data); });
     return status;

@@ -1,11 +1,13 @@
 #include "data/container/ItemFiler.h"
 
+#include "data/codecs/FrameCodec.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/ActiveWindowKeeper.h"
 #include "interfaces/GUIManager.h"
@@ -35,6 +37,46 @@ bool WasRewritten(const TInstance& image)
     return source && !source->IsIntact() && QFileInfo::exists(image.GetDataItem()->GetFileName());
 }
 
+// While somebody else decodes them there are none.
+ConstPixelBlockPtr FirstFrameOf(IImageItem& image)
+{
+    if (const auto held = image.AcquireBuffer(0))
+        return held;
+    image.LoadBuffer(0);
+    const auto pixels = image.AcquireBuffer(0);
+    image.AdoptBuffer(0);
+    return pixels;
+}
+
+// Losses make other pixels of the same picture: then only its size tells.
+bool HoldsOtherPicture(IImageItem& a, IImageItem& b)
+{
+    const PixelDescription& first = a.GetPixelDescription();
+    const PixelDescription& second = b.GetPixelDescription();
+    if (first.rows != second.rows || first.columns != second.columns
+        || a.GetFrameCount() != b.GetFrameCount())
+        return true;
+    const auto samplesOf = [](const PixelDescription& d) {
+        return std::tuple(
+            d.samplesPerPixel, d.bitsAllocated, d.planarConfiguration, d.photometricInterpretation);
+    };
+    if (samplesOf(first) != samplesOf(second) || IsLossySyntax(a.GetTransferSyntaxUID())
+        || IsLossySyntax(b.GetTransferSyntaxUID()))
+        return false;
+    const auto pixels = FirstFrameOf(a);
+    const auto others = FirstFrameOf(b);
+    return pixels && others && !std::ranges::equal(pixels->Bytes(), others->Bytes());
+}
+
+void TellOfTakenNumber(const IImageItem& image)
+{
+    LogWarning(QStringLiteral("DataLoader"),
+        Text(text::NumberOfImageIsTaken) + QStringLiteral(" - ") + image.GetFileName());
+    const auto windows = FindService<IViewerWindows>();
+    if (IViewerWindow* const window = windows ? windows->GetLoadingWindow() : nullptr)
+        window->ShowStatusText(Text(text::NumberOfImageIsTaken));
+}
+
 std::shared_ptr<TInstance> ReplaceDocument(const TInstance& former, const std::shared_ptr<IDataItem>& item)
 {
     const auto instance = std::make_shared<TInstance>(former.GetKeys(), item);
@@ -46,6 +88,21 @@ void MakeActive(ISeriesArea& area)
 {
     if (const auto gui = FindService<IGUIManager>())
         gui->SetActiveViewPort(area.GetViewPort(0));
+}
+
+std::shared_ptr<TSeries> FindActiveSeries()
+{
+    const auto gui = FindService<IGUIManager>();
+    const ISeriesArea* const area = gui ? gui->GetActiveSeriesArea() : nullptr;
+    const auto connection = area ? area->GetConnection() : nullptr;
+    return connection ? connection->GetSeries() : nullptr;
+}
+
+// The series of the same patient in which the user works since the first image of the request came.
+std::shared_ptr<TSeries> FindTurnedTo(const TLoadAction& request, const TSeries& shown)
+{
+    const auto series = request.HasUserTurned() ? FindActiveSeries() : nullptr;
+    return series && series->GetKeys().patient == shown.GetKeys().patient ? series : nullptr;
 }
 
 }
@@ -103,6 +160,13 @@ std::shared_ptr<TInstance> TItemFiler::FindKnown(
     return isSameFile && WasRewritten(*known) ? known : nullptr;
 }
 
+bool TItemFiler::IsNumberTaken(IImageItem& image) const
+{
+    const auto known = m_owner.FindInstance(TDicomIdfrs::CreateForItem(image));
+    const auto other = known ? Supports<IImageItem>(known->GetDataItem()) : nullptr;
+    return other && other->GetFileName() != image.GetFileName() && HoldsOtherPicture(*other, image);
+}
+
 std::shared_ptr<TInstance> TItemFiler::FileImage(
     const LoadItem& request, const std::shared_ptr<IImageItem>& image)
 {
@@ -118,14 +182,18 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
 
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
     if (auto known = FindKnown(identifiers, *image)) {
-        // Its file has gone or is another one now.
-        if (const auto source = Supports<ISourceFile>(known->GetDataItem()); source && !source->IsIntact()) {
+        // Its file has gone or is another one now, or it only holds the place.
+        const auto source = Supports<ISourceFile>(known->GetDataItem());
+        if ((source && !source->IsIntact()) || (!CanBeViewed(*known->GetDataItem()) && CanBeViewed(*image))) {
             request.action->IncrementLoaded();
             return Replace(request, *known, image);
         }
         request.action->IncrementFailed();
-        LogInformation(QStringLiteral("DataLoader"),
-            QStringLiteral("Instance already loaded - '%1'").arg(image->GetFileName()));
+        if (request.isOfTakenNumber)
+            TellOfTakenNumber(*image);
+        else
+            LogInformation(QStringLiteral("DataLoader"),
+                QStringLiteral("Instance already loaded - '%1'").arg(image->GetFileName()));
         BringBack(request, image, *known); // the user may have taken it off the screen
         // Those who show the series may have missed it.
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::InstancesChanged, *known->GetSeries());
@@ -287,6 +355,7 @@ void TItemFiler::ShowWhatWasAskedFor()
         if (tag >= 0 && window && window->GetWindowTag() != tag)
             return; // closed meanwhile: other windows keep what they show
     }
+    const auto turnedTo = FindTurnedTo(*request, *series);
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
     if (isDocument) {
@@ -294,7 +363,13 @@ void TItemFiler::ShowWhatWasAskedFor()
             placement->ShowDocument(instance->GetDataItem());
         return;
     }
-    auto connection = series->GetConnection();
+    auto connection = turnedTo ? turnedTo->GetConnection() : nullptr;
+    if (connection) { // making room for the patient may have led the keys elsewhere
+        if (FindActiveSeries() != turnedTo)
+            MakeActive(*connection->GetSeriesArea());
+        return;
+    }
+    connection = series->GetConnection();
     if (!connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy()))
         return;
     if (!connection) {

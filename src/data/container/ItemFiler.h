@@ -21,6 +21,10 @@ public:
     // Counts the item as loaded or, when it is there already, as failed.
     void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
 
+    // An image of the same UID, but from another file and with another picture, is open. Any thread but the
+    // main one: both pictures are looked at.
+    bool IsNumberTaken(IImageItem& image) const;
+
     // Everything has been loaded: brings to the front what the last request asked to see. Of several series
     // of a patient that is the first; the others stand beside it as far as there is room.
     void ShowWhatWasAskedFor();

@@ -194,6 +194,12 @@ TLoadActions2& GetLoadActions()
     return actions;
 }
 
+void UserTurnsToImage()
+{
+    for (const auto& action : GetLoadActions().GetAll())
+        action->UserTurns();
+}
+
 bool IsBeingLoaded(const IDataItem& image)
 {
     if (GetLoadActions().FindByFileName(image.GetFileName(), true))

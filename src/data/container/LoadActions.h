@@ -75,9 +75,13 @@ public:
     void SetOnFirstItem(ItemEvent event) { Wish().m_onFirstItem = std::move(event); }
     void TellFirstItem(const IDataItem& item)
     {
+        Wish().m_hasBegun = true;
         if (const ItemEvent event = std::exchange(Wish().m_onFirstItem, {}))
             event(item);
     }
+    // Since then the user has clicked on an image or paged through some. Main thread.
+    bool HasUserTurned() const { return Wish().m_hasUserTurned; }
+    void UserTurns() { Wish().m_hasUserTurned = Wish().m_hasBegun; }
     // What couldn't be loaded. Called once, when nothing more will come, in any thread.
     struct Failure
     {
@@ -120,6 +124,8 @@ private:
     std::atomic<int> m_windowTag = -1;
     std::optional<std::set<int>> m_replaced;
     ItemEvent m_onFirstItem; // set before anything is loaded
+    bool m_hasBegun = false;
+    bool m_hasUserTurned = false;
     mutable std::mutex m_mutex;
     std::vector<NodeKeys> m_refused;
     std::vector<Failure> m_failures;
@@ -173,6 +179,9 @@ private:
 
 // The one list of the program.
 TLoadActions2& GetLoadActions();
+
+// Tells all requests that the user works on an image. Where he does, he stays when the last image has come.
+void UserTurnsToImage();
 
 // More of the image's series is on its way.
 bool IsBeingLoaded(const IDataItem& image);

@@ -45,8 +45,9 @@ public:
     std::shared_ptr<TStudy> GetStudy() const { return GetParent(); }
 
     // Shows the series in an area, which gives up what it showed; the series leaves the area where it was.
-    // Without views the area stays empty until instances arrive. A connection that isn't active leaves out MR
-    // localizers when the user wants to skip them.
+    // It opens at the image that was the first one in the former area. Without views the area stays empty
+    // until instances arrive. A connection that isn't active leaves out MR localizers when the user wants to
+    // skip them.
     std::shared_ptr<ISeries2SAConnection> Connect(
         ISeriesArea* area, bool buildViews = true, bool active = true);
     // The views keep their state in their companion files and go; pixels are given up when memory is short.
@@ -82,9 +83,18 @@ private:
     void LeaveParent();
     void ItemsChanged() override;
 
+    struct Place
+    {
+        std::weak_ptr<IDataItem> item;
+        int frame = 0;
+    };
+
     void DropConnection();
+    void KeepLastPlace();
+    void GoToLastPlace();
 
     std::shared_ptr<TSeries2SAConnection> m_connection;
+    Place m_lastPlace; // to which the user had paged when no area showed the series any more
     QString m_changedSeriesUID;
 };
 

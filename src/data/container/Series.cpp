@@ -93,7 +93,29 @@ std::shared_ptr<ISeries2SAConnection> TSeries::Connect(ISeriesArea* area, bool b
     if (buildViews)
         m_connection->AddSeriesViews();
     m_connection->Attach();
+    GoToLastPlace();
     return m_connection;
+}
+
+void TSeries::KeepLastPlace()
+{
+    const int first = m_connection->GetSeriesArea()->GetPosition();
+    const auto views = m_connection->GetViews().GetReadAccess();
+    m_lastPlace = {};
+    if (first < views.Count() && (first > 0 || views[first]->GetFrameIndex() > 0))
+        m_lastPlace = {views[first]->GetDataItem(), views[first]->GetFrameIndex()};
+}
+
+void TSeries::GoToLastPlace()
+{
+    const auto views = m_connection->GetViews().GetReadAccess();
+    const auto item = m_lastPlace.item.lock();
+    const auto view = std::ranges::find(views, item, [](const auto& each) { return each->GetDataItem(); });
+    if (!item || view == views.end())
+        return;
+    (*view)->SetFrameIndex(m_lastPlace.frame);
+    ISeriesArea& area = *m_connection->GetSeriesArea();
+    area.ScrollBy(static_cast<int>(view - views.begin()) / area.GetTiles().width());
 }
 
 bool TSeries::Disconnect(ISeriesArea* area)
@@ -152,9 +174,10 @@ void TSeries::ShareSetting(const std::shared_ptr<IFilterSetting>& setting)
 
 void TSeries::DropConnection()
 {
-    const auto connection = std::exchange(m_connection, nullptr);
-    if (!connection)
+    if (!m_connection)
         return;
+    KeepLastPlace();
+    const auto connection = std::exchange(m_connection, nullptr);
     const bool isMemoryShort = IsMemoryShort();
     for (const auto& view : connection->GetViews().GetReadAccess()) {
         const auto image = view->GetImageItem();

@@ -1,5 +1,6 @@
 #include "viewer/grid/SeriesArea.h"
 
+#include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "filters/measurements/MeasurementTool.h"
@@ -479,6 +480,7 @@ void TSeriesArea::ShowFrame(IViewItem& film, int frame)
 // Series that scroll together follow by as many images as this one really went.
 void TSeriesArea::MoveByUser(const std::function<void()>& move)
 {
+    UserTurnsToImage();
     const QScopedValueRollback stepping(m_isStepping, true);
     const TStack from(*this);
     move();

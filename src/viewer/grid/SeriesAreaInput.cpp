@@ -1,4 +1,5 @@
 // What mouse and keys do in a series area, besides the tools.
+#include "data/container/LoadActions.h"
 #include "data/container/ViewsList.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "foundation/services/Guarded.h"
@@ -47,6 +48,7 @@ bool ChangeLayoutByKey(const ISeriesGrid& grid, int key)
 void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
 {
     const auto view = sender.GetViewItem();
+    UserTurnsToImage();
     if (!input.buttons.testFlag(Qt::LeftButton) || !view || !m_connection)
         return;
     const int clicked = IndexOf(view.get());

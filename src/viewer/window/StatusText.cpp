@@ -27,8 +27,13 @@ void TStatusText::ShowText(QWidget& images, const QString& text)
     if (parentWidget() != &images)
         setParent(&images);
     setText(text);
+    setWordWrap(false);
     adjustSize();
     const QSize room = images.size();
+    if (const int widest = room.width() - 2 * kDistanceFromEdge; width() > widest) {
+        setWordWrap(true);
+        resize(widest, heightForWidth(widest));
+    }
     move((room.width() - width()) / 2, room.height() - height() - kDistanceFromEdge);
     raise();
     show();

@@ -34,9 +34,9 @@ public:
     }
 };
 
-// Reads files that hold "patient study series instance" and optional words: "broken" pixels, a "torn" first
-// frame, several "frames", a file "replaced" later, the study's date at the end; a "report" in place of an
-// image.
+// Reads files that hold "patient study series instance" and optional words: "broken" pixels, "other" ones, a
+// "torn" first frame, several "frames", an "unseen" kind, a file "replaced" later, the study's date at the
+// end; a "report" in place of an image.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -62,12 +62,18 @@ public:
         std::shared_ptr<TestImageItem> item = words.contains("replaced")
             ? std::make_shared<ReplacedImage>(pixels, frames)
             : std::make_shared<TestImageItem>(pixels, frames);
-        item->modality = "CT";
+        item->modality = words.contains("unseen") ? "RTDOSE" : "CT";
         item->identity = {words[0], words[0], words[1], words[2], words[3]};
         item->SetFileName(source.fileName);
         item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
+        if (words.contains("other"))
+            item->onLoadFrame = [](int, PixelBlockPtr& pixels) {
+                pixels = std::make_shared<TPixelBlock>(8 * 8 * 2);
+                pixels->Bytes()[0] = 1;
+                return TAcquisitionStatus::acqLoaded;
+            };
         if (words.contains("torn"))
             item->onLoadFrame = [decode = item->onLoadFrame](int frame, PixelBlockPtr& pixels) {
                 return frame == 0 ? TAcquisitionStatus::acqCodecFailure : decode(frame, pixels);
@@ -86,6 +92,16 @@ private:
         object->Data().SetString(tag::PatientName, words[0]);
         object->Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.67");
         return std::make_shared<TDicomDataSetObject>(std::move(object), QString());
+    }
+};
+
+class ImageViews : public TestViewFactory
+{
+public:
+    int Accepts(const IDataItem& item) const override
+    {
+        const auto* const image = dynamic_cast<const IImageItem*>(&item);
+        return !image || image->GetModality() != "RTDOSE";
     }
 };
 
@@ -136,7 +152,7 @@ protected:
     ScopedService<ILogMessage> m_logService{m_log};
     ScopedService<IBufferAllocator> m_allocator{std::make_shared<TBufferAllocator>()};
     ScopedService<IDataItemFactory> m_factory{std::make_shared<TestFactory>()};
-    ScopedService<IViewFactory> m_views{std::make_shared<TestViewFactory>()};
+    ScopedService<IViewFactory> m_views{std::make_shared<ImageViews>()};
     ScopedService<IViewerWindows> m_windowsService{m_windows};
     std::shared_ptr<TestPlacement> m_placement = std::make_shared<TestPlacement>(m_windows->grid);
     ScopedService<ISeriesPlacement> m_placementService{m_placement};
@@ -197,6 +213,21 @@ TEST_F(DataLoader, ACorrectedSeriesGoesToItsPatientAndKeepsItsPlace)
         EXPECT_EQ(m_container->FindSeries(known->GetIdentifiers()), known->GetSeries()) << image;
     }
     EXPECT_EQ(IdentifiersOf({.patient = m_container->GetCurrentPatientKey()}).GetPatientID(), "R");
+}
+
+TEST_F(DataLoader, TellsWhenAnotherPictureHasTheNumberOfAnOpenOne)
+{
+    Load({"P S A 1", "P S A 2"});
+    const auto warnings = [&](const char* content) {
+        const qsizetype before = m_log->warnings.size();
+        Load({content});
+        return m_log->warnings.size() - before;
+    };
+    EXPECT_EQ(warnings("P S A 1"), 0) << "a copy";
+    EXPECT_EQ(warnings("P S A 1 other"), 1);
+    EXPECT_EQ(LoadedInstances(), QStringList({"1", "2"}));
+    Load({"P S B 3 unseen"});
+    EXPECT_EQ(Load({"P S B 3 other"})->GetLoadedCount(), 1) << "the place of one that can't be shown";
 }
 
 TEST_F(DataLoader, WhatWasTakenOffTheScreenComesBackWhenItIsOpenedAgain)

@@ -331,6 +331,22 @@ TEST_F(Grid, KeepsTheShownImageWhenOthersComeAndGo)
     EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetImageItem()->GetInstanceNumber(), 30);
 }
 
+TEST_F(Grid, ASeriesComesBackAsItWasLeft)
+{
+    const auto series = MakeSeries(200);
+    const auto film = std::make_shared<TSeries>(NodeKeys{.series = 4});
+    film->Add(std::make_shared<TInstance>(NodeKeys{.instance = 1}, MakeSlice(0, 5)));
+    series->Connect(area);
+    area->ShowView(100);
+    film->Connect(area);
+    EXPECT_EQ(Shown(), std::vector({0}));
+    Press(Qt::Key_Down);
+    series->Connect(area);
+    EXPECT_EQ(Shown(), std::vector({100}));
+    film->Connect(area);
+    EXPECT_EQ(area->GetViewPort(0)->GetViewItem()->GetFrameIndex(), 1);
+}
+
 TEST_F(Grid, AFilmStaysWhenOneOfItsFramesCannotBeDecoded)
 {
     const auto series = std::make_shared<TSeries>(NodeKeys{.series = 3});

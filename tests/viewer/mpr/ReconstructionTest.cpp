@@ -320,6 +320,16 @@ TEST_F(Reconstruction, GrowsWhileTheUserWorksOn)
     QCoreApplication::processEvents();
     EXPECT_FALSE(built);
 
+    const auto other = std::make_shared<TSeries>(NodeKeys{.series = 4});
+    auto* const chooses = new TfrmMPRProgress(
+        {stack, stack[0].image, [this] { return area->GetConnection()->GetSeries() == series; }, {}},
+        window->GetWidget());
+    const QPointer left(chooses);
+    left->open();
+    other->Connect(area); // of the next patient
+    ASSERT_TRUE(WaitFor([&] { return !left; }));
+    series->Connect(area);
+
     const auto finished = open();
     ASSERT_TRUE(WaitFor([&] { return built != nullptr; }));
     EXPECT_EQ(built->GetSliceCount(), kSlices);

@@ -2,12 +2,15 @@
 
 #include "data/buffers/BufferAllocator.h"
 #include "data/container/DataContainer.h"
+#include "data/container/ItemFiler.h"
+#include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "filters/annotation/ReferenceMark.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/GUIManager.h"
+#include "support/ScopedService.h"
 #include "support/StandardFilters.h"
 #include "support/TestImageItem.h"
 #include "support/WaitFor.h"
@@ -16,6 +19,7 @@
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesDrop.h"
 #include "viewer/grid/SeriesGrid.h"
+#include "viewer/grid/SeriesPlacement.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/inspector/HeaderInspector.h"
 #include "viewer/stack/Cursor3D.h"
@@ -29,6 +33,7 @@
 
 #include <QApplication>
 #include <QMimeData>
+#include <QTest>
 
 #include <gtest/gtest.h>
 
@@ -54,6 +59,7 @@ public:
         , m_step(step)
     {
         modality = "CT";
+        frameOfReferenceUID = "1.2.3";
         identity.studyInstanceUID = "1.2";
         onLoadFrame = [](int, PixelBlockPtr& pixels) {
             pixels = std::make_shared<TPixelBlock>(2 * 20 * 40);
@@ -68,7 +74,6 @@ public:
         plane.position = plane.position + m_step * frame;
         return {.pixelSpacing = plane.spacing, .plane = plane};
     }
-    QString GetFrameOfReferenceUID() const override { return "1.2.3"; }
 
 private:
     const ImagePlane m_first;
@@ -131,6 +136,18 @@ protected:
         series->Connect(&Area(area));
         return series;
     }
+    // One slice for each plane.
+    void ShowPlanes(int area, const std::vector<ImagePlane>& planes, const char* frameOfReference = "1.2.3")
+    {
+        const auto series = Show(area, {}, {}, 0);
+        for (const ImagePlane& plane : planes) {
+            const auto slice = std::make_shared<Slices>(plane, kZ);
+            slice->frameOfReferenceUID = frameOfReference;
+            slice->instanceNumber = series->GetCount() + 1;
+            series->Add(std::make_shared<TInstance>(
+                NodeKeys{.instance = 1000 * area + slice->instanceNumber}, slice));
+        }
+    }
     int Place(int area) const { return TStack(Area(area)).GetIndex(); }
     static MouseInput Input(QPoint position, Qt::MouseButton button, Qt::KeyboardModifiers keys = {})
     {
@@ -189,6 +206,41 @@ TEST_F(Stacks, ScrollTogether)
         tiles.push_back(Place(1));
     }
     EXPECT_EQ(tiles, std::vector({0, 2, 2, 0, 4, 0})) << "by whole rows";
+}
+
+TEST_F(Stacks, FollowWithImagesOfTheSameKind)
+{
+    const auto planes = [](const ImagePlane& first, Vector3 step, int times = 1) {
+        std::vector<ImagePlane> all;
+        for (int i = 0; i < 10 * times; ++i) {
+            all.push_back(first);
+            all.back().position = first.position + step * (i / times);
+        }
+        return all;
+    };
+    ShowPlanes(0, planes(kAxial, kZ * 2));
+    auto diffusion = planes(kAxial, kZ * 2, 3); // three strengths at each place
+    diffusion.erase(diffusion.begin() + 3 * 4); // one of them was lost
+    ShowPlanes(1, diffusion);
+    auto survey = planes(kAxial, kZ * 6);
+    for (const ImagePlane& coronal : planes({{0, 0, 40}, kX, kZ * -1, {1, 1}}, kY * 4))
+        survey.push_back(coronal);
+    ShowPlanes(2, survey);
+    ShowPlanes(3, planes({{0, 0, -600}, kX, kY, {1, 2}}, kZ * 2), "of another day");
+    QCoreApplication::processEvents();
+    gui->SetActiveViewPort(Area(0).GetViewPort(0));
+    GUIConfig().ScrollSynchronized = true;
+    GUIConfig().SyncBySlicePosition = true;
+    Area(1).ShowView(2);
+    gui->SetActiveViewPort(Area(0).GetViewPort(0));
+
+    std::vector<std::vector<int>> places;
+    for (const int images : {1, 2, 1, 1, -5}) {
+        Area(0).MoveThroughStack(images);
+        places.push_back({Place(1), Place(2), Place(3)});
+    }
+    EXPECT_EQ(
+        places, (std::vector<std::vector<int>>{{5, 0, 1}, {11, 1, 3}, {11, 1, 4}, {16, 2, 5}, {2, 0, 0}}));
 }
 
 TEST_F(Stacks, ShowTheSpotUnderTheCursor)
@@ -291,6 +343,36 @@ TEST_F(Stacks, StayWhereTheUserMeasuresWhileTheyLoad)
     bringEarlierOne(-3);
     EXPECT_EQ(tile.GetViewItem(), shown);
     EXPECT_EQ(FindMeasurements(*shown)->GetValues().graphics.size(), 1u);
+}
+
+TEST_F(Stacks, KeepTheUserWhoTurnedToThemWhileTheyLoaded)
+{
+    const ScopedService<ISeriesPlacement> placement(std::make_shared<TSeriesPlacement>());
+    for (const bool isLate : {false, true}) {
+        TItemFiler filer(*container);
+        const auto request = TLoadAction::CreateForFiles({"scout", "first", "second"});
+        request->SetShowWhenLoaded(true);
+        GetLoadActions().Add(request);
+        const auto load = [&](const char* series) {
+            const auto slice = std::make_shared<Slices>(kAxial, kZ);
+            slice->identity = {"P", "P", "1.2", series, QString::number(request->GetLoadedCount())};
+            filer.File({.action = request}, slice);
+            QCoreApplication::processEvents();
+        };
+        const auto click = [&] { QTest::mouseClick(Area(1).GetViewPort(0)->GetWidget(), Qt::LeftButton); };
+        gui->SetActiveViewPort(Area(1).GetViewPort(0));
+        if (!isLate)
+            click();
+        load("1");
+        load("2");
+        if (isLate)
+            click();
+        load("2");
+        filer.ShowWhatWasAskedFor();
+        EXPECT_EQ(gui->GetActiveSeriesArea()->GetIndex(), isLate ? 1 : 0);
+        GetLoadActions().Clear();
+        container->GetPatientsList().ClearAll();
+    }
 }
 
 TEST_F(Stacks, HaveNoHeaderWhileTheyPlay)
