@@ -145,6 +145,23 @@ TEST(Ruler, HasRoundStepsThatFit)
     }
 }
 
+// In small tiles these reach up to the first step below the middle.
+TEST(Ruler, TellsItsStepWhereNoOtherTextStands)
+{
+    QImage picture(430, 230, QImage::Format_RGB32);
+    QPainter painter(&picture);
+    std::vector<QRectF> written;
+    const Sheet sheet{
+        .painter = painter, .style = DrawingStyle(), .size = picture.size(), .places = &written};
+    const std::vector<QRectF> others = {{15, 150, 100, 80}, {15, 105, 12, 20}};
+    DrawRulers(sheet, 1, {});
+    DrawRulers(sheet, 1, others);
+    ASSERT_EQ(written.size(), 2);
+    EXPECT_TRUE(written[0].intersects(others[0]));
+    for (const QRectF& other : others)
+        EXPECT_FALSE(written[1].intersects(other));
+}
+
 // Letters of left, top, right and bottom.
 TEST(OrientationLetters, FollowThePicture)
 {

@@ -71,7 +71,7 @@ bool HoldsOtherPicture(IImageItem& a, IImageItem& b)
 void TellOfTakenNumber(const IImageItem& image)
 {
     LogWarning(QStringLiteral("DataLoader"),
-        Text(text::NumberOfImageIsTaken) + QStringLiteral(" - ") + image.GetFileName());
+        image.GetFileName() + QStringLiteral(": ") + Text(text::NumberOfImageIsTaken));
     const auto windows = FindService<IViewerWindows>();
     if (IViewerWindow* const window = windows ? windows->GetLoadingWindow() : nullptr)
         window->ShowStatusText(Text(text::NumberOfImageIsTaken));

@@ -89,12 +89,10 @@ void TAnnotationFilter::Annotate(
         .isRulerLeft = !isMammogram || !IsTissueLeft(*image, transform->GetOrientation()),
         .places = places};
 
-    DrawRulers(sheet, PixelSizeOnScreen(view, *transform));
+    const double pixelSize = PixelSizeOnScreen(view, *transform);
     const TDataset* header = DatasetOf(image.get());
-    if (!header)
-        return; // a picture that says nothing of a patient
-    DrawOrientationLetters(
-        sheet, LettersOfSides(ReadPatientAxes(*header, view.GetFrameIndex()), transform->GetOrientation()));
+    if (!header) // a picture that says nothing of a patient
+        return DrawRulers(sheet, pixelSize, {});
 
     const QString modality = image->GetModality();
     const auto lines = m_layouts.GetLines(modality.isEmpty() ? QStringLiteral("CT") : modality);
@@ -103,7 +101,18 @@ void TAnnotationFilter::Annotate(
         if (lines[i])
             texts[i] = GetFieldText(*lines[i], view);
     const bool isPrint = isMammogram && !view.IsForScreen();
-    DrawCornerTexts(sheet, texts, isPrint ? CornerPlaces::RulerSide : CornerPlaces::FourCorners,
-        isPrint ? ColorFontConfig().AnnotationColor
-                : ColorFontConfig().GetAnnotationColor(image->GetStudyRelation()));
+    const auto letters =
+        LettersOfSides(ReadPatientAxes(*header, view.GetFrameIndex()), transform->GetOrientation());
+    const auto write = [&](const Sheet& target) {
+        DrawOrientationLetters(target, letters);
+        DrawCornerTexts(target, texts, isPrint ? CornerPlaces::RulerSide : CornerPlaces::FourCorners,
+            isPrint ? ColorFontConfig().AnnotationColor
+                    : ColorFontConfig().GetAnnotationColor(image->GetStudyRelation()));
+    };
+    std::vector<QRectF> written;
+    Sheet measured = sheet;
+    measured.places = &written;
+    write(measured);
+    DrawRulers(sheet, pixelSize, written);
+    write(sheet);
 }

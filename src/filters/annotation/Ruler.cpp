@@ -51,7 +51,7 @@ RulerStep ChooseRulerStep(QSizeF picture, double pixelSize)
     return {step / kNanometres / pixelSize, StepText(step)};
 }
 
-void DrawRulers(const Sheet& sheet, double pixelSize)
+void DrawRulers(const Sheet& sheet, double pixelSize, const std::vector<QRectF>& texts)
 {
     const DrawingStyle& style = sheet.style;
     const double scale = style.GetScale(); // a print has the ticks of the screen
@@ -84,8 +84,14 @@ void DrawRulers(const Sheet& sheet, double pixelSize)
     }
 
     sheet.painter.setFont(style.Font(TextRole::Ruler));
+    const Qt::Alignment alignment = (sheet.isRulerLeft ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter;
     const double textWidth = width - 2 * sheet.PlaceBehindRuler();
     const double textHeight = 2 * style.Length(10);
-    sheet.Write(style, {sheet.PlaceBehindRuler(), place(height, 1) - textHeight / 2, textWidth, textHeight},
-        (sheet.isRulerLeft ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter, chosen.text, kTextColour);
+    for (int tick = 1; tick >= -down; --tick) { // in a small tile other texts reach up to the first
+        const QRectF line(
+            sheet.PlaceBehindRuler(), place(height, tick) - textHeight / 2, textWidth, textHeight);
+        const QRectF text = sheet.PlaceOf(line, alignment, chosen.text);
+        if (std::ranges::none_of(texts, [&](const QRectF& other) { return other.intersects(text); }))
+            return sheet.Write(style, line, alignment, chosen.text, kTextColour);
+    }
 }

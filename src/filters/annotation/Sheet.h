@@ -27,9 +27,14 @@ struct Sheet
         const QColor& colour) const
     {
         if (!places)
-            return letters.DrawText(painter, place, alignment, text, colour);
+            letters.DrawText(painter, place, alignment, text, colour);
+        else if (!text.isEmpty())
+            places->push_back(PlaceOf(place, alignment, text));
+    }
+    // What a text takes of the place that it is given.
+    QRectF PlaceOf(const QRectF& place, Qt::Alignment alignment, const QString& text) const
+    {
         const QSize size = QFontMetrics(painter.font()).size(Qt::TextSingleLine, text);
-        if (!text.isEmpty())
-            places->push_back(QStyle::alignedRect(Qt::LeftToRight, alignment, size, place.toAlignedRect()));
+        return QStyle::alignedRect(Qt::LeftToRight, alignment, size, place.toAlignedRect());
     }
 };

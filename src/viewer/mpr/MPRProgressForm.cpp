@@ -1,5 +1,6 @@
 #include "viewer/mpr/MPRProgressForm.h"
 
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -17,8 +18,6 @@
 #include <QSlider>
 
 namespace {
-
-// The titles of the facts
 
 constexpr int kDensitySteps = 1000;
 
@@ -49,7 +48,10 @@ TfrmMPRProgress::TfrmMPRProgress(Request request, QWidget* parent)
     , m_progress(new QProgressBar(this))
 {
     setAttribute(Qt::WA_DeleteOnClose);
-    setWindowTitle(Text(text::BuildingTheVolume));
+    setWindowTitle(Text(text::BuildingTheVolume) + QStringLiteral(" - ")
+        + PersonNameToDisplayText(m_request.reference->GetPatientName()));
+    if (const auto gui = FindService<IGUIManager>())
+        m_subscription = gui->AddObserver(this);
     m_density->setRange(0, kDensitySteps);
     m_progress->setRange(0, 100);
     m_progress->hide();
@@ -105,6 +107,15 @@ TfrmMPRProgress::TfrmMPRProgress(Request request, QWidget* parent)
 }
 
 TfrmMPRProgress::~TfrmMPRProgress() = default;
+
+void TfrmMPRProgress::ViewsChanged(ISeriesArea&)
+{
+    const auto closeWhenOver = [this] {
+        if (isVisible() && !m_request.isWanted())
+            m_end.Take([this] { reject(); });
+    };
+    QMetaObject::invokeMethod(this, closeWhenOver, Qt::QueuedConnection); // the series may come back at once
+}
 
 void TfrmMPRProgress::UpdateFacts()
 {

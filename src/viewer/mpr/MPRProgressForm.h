@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frame/gui/SelfClosing.h"
+#include "interfaces/GUIManager.h"
 #include "platform/Worker.h"
 #include "viewer/mpr/SubVolume.h"
 
@@ -16,8 +17,8 @@ class QSlider;
 class TSliceScale;
 
 // The user chooses first; then the volume is built in the background, while the windows can be used. Closing
-// the dialog ends that. It deletes itself.
-class TfrmMPRProgress : public QDialog
+// the dialog ends that; it closes when its series goes. It deletes itself.
+class TfrmMPRProgress : public QDialog, private IGUIListener
 {
     Q_OBJECT
 public:
@@ -36,6 +37,8 @@ protected:
     void accept() override; // begins to build
 
 private:
+    QString GetListenerName() const override { return QStringLiteral("MPRProgress"); }
+    void ViewsChanged(ISeriesArea&) override;
     void UpdateFacts();
     void ShowProgress(int percent);
     void Build(const StackRange& range, const std::stop_token& stop);
@@ -52,6 +55,7 @@ private:
     QProgressBar* m_progress;
     QPushButton* m_ok;
     std::unique_ptr<TWorker<StackRange>> m_worker;
+    Subscription m_subscription;
 };
 
 // Raises an exception when there is no room for a volume.
