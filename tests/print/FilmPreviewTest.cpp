@@ -52,6 +52,12 @@ ItemIdentity IdentityOf(const QString& series)
     return {"Test^Film", "4711", "1.1", series, series + "." + QString::number(qHash(series))};
 }
 
+void Name(TDataset& image, const QString& patient)
+{
+    image.SetString(tag::PatientName, patient);
+    image.SetString(tag::PatientID, "4711");
+}
+
 class FilmPreview : public testing::Test
 {
 protected:
@@ -79,6 +85,8 @@ protected:
     std::shared_ptr<IViewItem> Show(const std::shared_ptr<TestImageItem>& image, int frame = 0) const
     {
         image->SetFileName(m_file.fileName());
+        if (image->dataset)
+            Name(*image->dataset, image->identity.patientName);
         image->onLoadFrame = [description = image->GetPixelDescription()](int number, PixelBlockPtr& pixels) {
             return MakePixels(number, pixels, description);
         };
@@ -102,15 +110,16 @@ protected:
     }
     std::shared_ptr<IViewItem> ShowClip(int frame) const
     {
-        return Show(std::make_shared<TestImageItem>(PixelDescription{.rows = 30,
-                                                        .columns = 60,
-                                                        .samplesPerPixel = 3,
-                                                        .bitsAllocated = 8,
-                                                        .bitsStored = 8,
-                                                        .highBit = 7,
-                                                        .photometricInterpretation = "RGB"},
-                        8),
-            frame);
+        const auto clip = std::make_shared<TestImageItem>(PixelDescription{.rows = 30,
+                                                              .columns = 60,
+                                                              .samplesPerPixel = 3,
+                                                              .bitsAllocated = 8,
+                                                              .bitsStored = 8,
+                                                              .highBit = 7,
+                                                              .photometricInterpretation = "RGB"},
+            8);
+        clip->identity = IdentityOf("Clip");
+        return Show(clip, frame);
     }
     // Across a block of slices, brighter from front to back.
     static std::shared_ptr<IViewItem> ShowPlane(IImageItem& source)
@@ -289,6 +298,13 @@ TEST_F(FilmPreview, AsksBeforeItLeavesAnImageOut)
     EXPECT_EQ(printer.GetJobs().size(), 1u);
     EXPECT_EQ(answers.Texts().size(), 2);
 
+    // Another workstation has moved a study to its right patient since the window was opened.
+    const auto other = ShowSlice(3);
+    Name(*DatasetOf(other->GetDataItem().get()), "Roe^Max");
+    print({good, other});
+    EXPECT_EQ(answers.Texts().size(), 3);
+    EXPECT_EQ(printer.GetJobs().size(), 2u);
+
     // Cancelled, at last while the second image is drawn.
     for (const int last : {0, 1, 2}) {
         std::stop_source stop;
@@ -302,5 +318,5 @@ TEST_F(FilmPreview, AsksBeforeItLeavesAnImageOut)
             EAbort)
             << last;
     }
-    EXPECT_EQ(QDir(DataPath("SPOOLER/Lab")).entryList(QDir::Files).size(), 1);
+    EXPECT_EQ(QDir(DataPath("SPOOLER/Lab")).entryList(QDir::Files).size(), 2);
 }

@@ -217,8 +217,8 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
     }
 }
 
-// Somebody else works on the same studies between the choice of images and the disc.
-TEST_F(HandOver, DiscsAreForThePatientWhoWasChosen)
+// Somebody else works on the same studies between the choice of images and the moment when they leave.
+TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
 {
     const auto find = [](const char* name) {
         TDBPatient patient;
@@ -242,11 +242,12 @@ TEST_F(HandOver, DiscsAreForThePatientWhoWasChosen)
         Answer answer;
         int questions;
         QString onDisc;
+        QString inMail; // of the second study; empty: it only goes when the user restarts it
     } cases[] = {
-        {"one device writes capitals", [] {}, Answer::No, 0, "Doe, Star"},
-        {"the name is corrected", correct, Answer::Yes, 1, "Poe, Star"},
-        {"a study is moved", move, Answer::No, 1, "Doe, Star"},
-        {"a study is moved and wanted", move, Answer::Yes, 1, "Doe, Star, Roe, Moon"},
+        {"one device writes capitals", [] {}, Answer::No, 0, "Doe, Star", "Doe^Star"},
+        {"the name is corrected", correct, Answer::Yes, 1, "Poe, Star", "Poe^Star"},
+        {"a study is moved", move, Answer::No, 1, "Doe, Star", ""},
+        {"a study is moved and wanted", move, Answer::Yes, 1, "Doe, Star, Roe, Moon", ""},
     };
     for (const auto& c : cases) {
         Store("Roe^Moon", "1.3", 1);
@@ -257,7 +258,17 @@ TEST_F(HandOver, DiscsAreForThePatientWhoWasChosen)
         TCreatePatientMediumForm form(nullptr);
         form.AddItems(items);
         QCoreApplication::processEvents();
+        GetDataBase()->AddSendJob({.images = {.patient = {{"7", "Doe^Star"}}, .studyInstanceUID = "1.2"},
+            .priority = "MED",
+            .aeTitle = "PRACTICE",
+            .host = "images@practice.example",
+            .protocol = JobProtocol{.isEmail = true}.Pack(),
+            .delayMinutes = 60});
         c.change();
+
+        const TSendJob mail = LoadJobs(GetApplication()->GetDatabaseFile()).back();
+        EXPECT_EQ(mail.status == JobStatus::Pending ? mail.images.GetPatientName() : "", c.inMail) << c.name;
+        EXPECT_TRUE(DeleteJob(mail));
 
         QString onDisc;
         auto& discs = TPatientCDBurnThread::Instance();

@@ -10,7 +10,10 @@
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/dicom/DicomDateTime.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QFileInfo>
@@ -160,6 +163,26 @@ void UpdateWaitingJobs(const IConnection& connection, const PatientIdentity& bef
     }
 }
 
+// Who gets a mail was chosen for the former patient: it only goes when the user restarts it. Nobody knows
+// which study a picture shows.
+void HoldMails(const IConnection& connection, const TDBStudy& study, const TDBPatient& target)
+{
+    const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
+    if (GetIDService().GetPatientKey(former) == GetIDService().GetPatientKey(target.GetIdentity()))
+        return;
+    TSqlFilter filter;
+    AddPatient(filter, former, QStringLiteral("patientname"), QStringLiteral("patientid"));
+    filter.Add(QStringLiteral("(studyuid = %1 OR instanceuid STARTING WITH 'FN_DICOMSend')"),
+        study.studyInstanceUID);
+    filter.Add(QStringLiteral("status <> 'Finished' AND BIN_AND(COALESCE(protocol, 0), 1) = 1"));
+    TSqlQuery update(connection,
+        QStringLiteral("UPDATE dicsendjob SET status = 'Failed', messagelog = :message") + filter.Where());
+    filter
+        .BindTo(update.Bind("message",
+            Text(text::MailOfMovedStudy).arg(PatientToDisplayText(target.GetIdentity())).left(1024)))
+        .Exec();
+}
+
 // The file of an image that belongs to the store, empty when it isn't there. Nothing for images in the user's
 // own folders and on discs, which are left alone.
 std::optional<QString> FindStoredFile(const FoundImage& image)
@@ -303,6 +326,7 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
     Move(study, ValuesOf(target), [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(target.id, connection), target))
             RaiseChangedMeanwhile();
+        HoldMails(connection, study, target);
         return target.id;
     });
 }

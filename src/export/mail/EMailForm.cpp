@@ -107,7 +107,11 @@ QWidget* TEMailForm::MakeProfiles()
 
 void TEMailForm::Start()
 {
-    PatientViews chosen = m_onlyActive->isChecked() ? PatientViews{{m_active}} : m_selected;
+    PatientViews chosen{{m_active}};
+    if (!m_onlyActive->isChecked()) { // somebody may have moved a study while the text was written
+        chosen = KeepViewsOfPatient(m_selected.views, *m_active->GetDataItem());
+        chosen.others += m_selected.others;
+    }
     if (!ConfirmWithoutOthers(chosen) || !ConfirmFirst(chosen, kMostPictures))
         return;
     const QString subject = SubjectOf(*chosen.views.front());

@@ -2,7 +2,9 @@
 
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/transform/TransformationSetting.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
@@ -169,6 +171,10 @@ QImage TPrintRenderer::Render(const Field& field, const std::function<QImage()>&
     try {
         if (!field.view->GetImageItem())
             throw Exception(Text(text::ImageUnreadable));
+        const ImagedPatient patient = PatientOf(*field.view->GetDataItem());
+        if (!IsSamePatient(m_patient.value_or(patient), patient))
+            throw Exception(Text(text::ImageOfOther).arg(PatientToDisplayText(patient.identity)));
+        m_patient = m_patient.value_or(patient);
         QImage picture = render();
         ++m_drawn;
         return picture;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/identity/ImagedPatient.h"
 #include "print/film/DicomPrinter.h"
 #include "print/paper/PaperSetup.h"
 #include "print/preview/FilmPages.h"
@@ -26,7 +27,8 @@ public:
 
     TPrintRenderer(PrintOrder order, std::stop_token stop, ProgressEvent onProgress);
 
-    // Asks the user whether to print without the images that can't be rendered.
+    // Asks the user whether to print without the images that can't be rendered, and those that another
+    // workstation has given to somebody else since they were chosen.
     void RenderDICOMPrint(TDicomPrinter& printer);
     void RenderWindowsPrint(const TPaperSetup& setup, const QString& title);
 
@@ -53,6 +55,7 @@ private:
     const DisplayFormat m_format;
     const std::stop_token m_stop;
     const ProgressEvent m_onProgress;
-    QStringList m_gaps; // images that can't be rendered, and why
+    std::optional<ImagedPatient> m_patient; // of the first image
+    QStringList m_gaps;                     // images that are left out, and why
     int m_drawn = 0;
 };
