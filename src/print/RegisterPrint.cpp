@@ -3,6 +3,8 @@
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/gui/PatientViews.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
 #include "print/film/DicomPrinters.h"
 #include "print/preview/PrintPreviewDialog.h"
@@ -19,7 +21,9 @@ void RegisterPrint()
         .keys = "Ctrl+P",
         .needs = CommandNeeds::Image,
         .run = [](const CommandContext& context) {
-            if (const PatientViews chosen = CollectPatientViews(); ConfirmWithoutOthers(chosen))
+            const PatientViews chosen =
+                KeepViewsOfPatient(GetGUIManager()->CollectViewItems(), *context.view->GetDataItem());
+            if (ConfirmWithoutOthers(chosen))
                 PrintViews(chosen.views, context.window.GetWidget());
         }}});
 }

@@ -112,6 +112,10 @@ TEST_F(ImageExport, ListsAnImageOnceWhateverFilesItHas)
     const QString stored = Store({.instance = "1.1", .hasPixels = true});
     EXPECT_EQ(collect(opened), opened);
     EXPECT_EQ(collect(stored), stored);
+    EXPECT_TRUE(QFile::rename(stored, stored + ".away"));
+    EXPECT_EQ(collect(opened), opened);
+    EXPECT_TRUE(QFile::rename(stored + ".away", stored));
+    EXPECT_EQ(collect(stored), stored);
     EXPECT_EQ(answers.Texts(), QStringList());
 
     const QString other = m_folder.filePath("other.dcm");

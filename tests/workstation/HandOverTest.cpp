@@ -180,18 +180,13 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
     Open("Doe^Star", 2);
     IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
     second.Show();
-    Open("Roe^Moon", 1, &second);
+    const auto active = Open("Roe^Moon", 1, &second).front();
     for (const auto& view : GetGUIManager()->CollectViewItems(false))
         view->SetSelected(true);
     IViewPort* const first =
         GetViewerWindows()->GetWindow(0)->GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0);
     for (const char* command : {"actDicomPrint", "actSendFilteredImagesDirectly"}) {
         const TMessageAnswers answers{Answer::Ok};
-        second.BringToFront();
-        ASSERT_TRUE(WaitFor([&] {
-            const auto active = GetGUIManager()->GetActiveViewItem();
-            return active && active->GetDataItem()->GetPatientName() == "Roe^Moon";
-        }));
         QStringList printed;
         QTimer::singleShot(0, [&] {
             QWidget* const dialog = QApplication::activeModalWidget();
@@ -205,8 +200,7 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
             } else
                 dialog->close();
         });
-        const Command& row = *GetPluginManager()->FindCommand(command);
-        row.run({second, GetGUIManager()->GetActiveSeriesArea(), GetGUIManager()->GetActiveViewItem()});
+        GetPluginManager()->FindCommand(command)->run({second, active->GetOwner(), active});
         printed.removeAll(QString());
         for (const TSendJob& job : LoadJobs(GetApplication()->GetDatabaseFile())) {
             printed << job.images.GetPatientName();

@@ -3,6 +3,7 @@
 #include "data/codecs/FrameCodec.h"
 #include "database/store/KnownImage.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/FileUtilities.h"
 #include "foundation/identity/ImagedPatient.h"
 
 namespace {
@@ -17,6 +18,8 @@ enum class Kept
 // The later file is mostly that of the image database, which is found again when it is moved.
 Kept ChooseFile(const QString& former, const QString& later)
 {
+    if (!IsExistingFile(former)) // whoever gave it has taken it away again
+        return Kept::Later;
     try {
         TDicomObject formerHeader;
         formerHeader.LoadFromFile(former);
