@@ -26,6 +26,7 @@
 
 #include <QAction>
 #include <QApplication>
+#include <QComboBox>
 #include <QDir>
 #include <QDockWidget>
 #include <QPushButton>
@@ -74,6 +75,7 @@ protected:
             {"look up", &WhoseImage::LookUp},
             {"pick", &WhoseImage::Pick},
             {"open", &WhoseImage::Open},
+            {"turn to", &WhoseImage::TurnTo},
             {"correct", &WhoseImage::Correct},
             {"close", &WhoseImage::Close},
             {"press", &WhoseImage::Press},
@@ -192,6 +194,16 @@ private:
         }));
     }
 
+    // Above the thumbnails of the window.
+    void TurnTo(const QString& name)
+    {
+        const int key = GetIDService().GetPatientKey(StudyOf(name).patient);
+        auto* const patients =
+            Window().FindPanel("{33C2BFB4-2007-4A7B-97F2-BAFD17944AF5}")->findChild<QComboBox*>();
+        ASSERT_TRUE(WaitFor([&] { return patients->findData(key) >= 0; }));
+        Q_EMIT patients->activated(patients->findData(key));
+    }
+
     // In the database alone, as another workstation does it, too.
     void Correct(const QString& name)
     {
@@ -283,6 +295,9 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
         {"looked up in the list", "new Jane, look up John, press Scan, image 1", Answer::Ok, "Jane", 1},
         {"nobody else is open", "look up John, press Scan, image 1", Answer::Ok, "John", 1},
         {"picked in the list", "new Jane, pick John, press Scan, image 1", Answer::Cancel, "John", 0},
+        {"turned to among open ones, which are closed then",
+            "open John, open Jane, turn to John, close images, press Scan, image 1", Answer::Cancel, "John",
+            0},
         {"opened while the scanner works", "new Jane, press Scan, open John, image 1", Answer::Ok, "Jane", 1},
         {"images closed while the scanner works", "new Jane, press Scan, image 1, close images, image 2",
             Answer::Ok, "Jane", 0},

@@ -196,8 +196,9 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
     const auto lookedUp = isShown || MayHaveStudy() ? FindLookedUp() : std::nullopt;
     if (!isShown && lookedUp)
         order = MakeOrder(lookedUp->first, lookedUp->second);
-    if (!order)
-        return {};
+    const bool isCurrent = isShown && GetDataContainer2().GetCurrentPatientKey() == m_patientKey;
+    if (!order || (isCurrent && !lookedUp)) // whom the list had selected was deleted
+        return order;
 
     const PatientIdentity patient = order->patient.GetIdentity();
     QString question = Text(text::NewImagesFor).arg(PatientToDisplayText(patient), NameOf(order->study));

@@ -77,9 +77,11 @@ void TPicIndex::SetPatient(int key)
     Q_EMIT PatientChanged();
 }
 
-void TPicIndex::Follow(const std::shared_ptr<IViewItem>& active)
+// The user has turned to this image. When the window shows it, its patient is the one here, and new images
+// are his.
+void TPicIndex::Follow(const IViewItem& active)
 {
-    const ISeriesArea* area = active ? active->GetOwner() : nullptr;
+    const ISeriesArea* area = active.GetOwner();
     const auto connection = area ? area->GetConnection() : nullptr;
     const auto series = connection ? connection->GetSeries() : nullptr;
     const auto container = FindService<IDataContainer2>();
@@ -87,9 +89,8 @@ void TPicIndex::Follow(const std::shared_ptr<IViewItem>& active)
     if (!series || !container || !window || area->GetSeriesGrid() != &window->GetSeriesGrid())
         return;
     const int key = series->GetKeys().patient;
-    const int current = container->GetCurrentPatientKey();
     // Nobody is current after a study was closed, though its images are still there.
-    if (key != m_patientKey || current >= 0)
+    if (key != m_patientKey || container->GetCurrentPatientKey() >= 0)
         TurnToPatient(*container, key);
     SetPatient(key);
 }
@@ -97,7 +98,8 @@ void TPicIndex::Follow(const std::shared_ptr<IViewItem>& active)
 // Also while the panel is hidden.
 void TPicIndex::ActiveViewPortChanged(IViewPort*, IViewPort* viewPort)
 {
-    Guarded([&] { Follow(viewPort ? viewPort->GetViewItem() : nullptr); });
+    if (const auto view = viewPort ? viewPort->GetViewItem() : nullptr)
+        Guarded([&] { Follow(*view); });
     viewport()->update();
 }
 

@@ -24,9 +24,6 @@ public:
 
     int GetPatientKey() const { return m_patientKey; } // -1: none
     void SetPatient(int key);
-    // The user works with this image. When the window shows it, its patient is the one here, and new images
-    // are his.
-    void Follow(const std::shared_ptr<IViewItem>& active);
 
     SeriesLook GetLook(const TSeries& series) const;
     void SetLook(const TSeries& series, SeriesLook look);
@@ -84,6 +81,7 @@ private:
     void ThumbnailChanged(const IDataItem&) override { viewport()->update(); }
     void ConfigurationChanged(TConfigBase&, const QString&) override { m_arrange.Request(); }
 
+    void Follow(const IViewItem& active);
     void Arrange();
     IndexStyle MakeStyle() const;
     Spot SpotAt(QPoint point) const;

@@ -171,9 +171,8 @@ QToolButton* TPicIndexForm::AddButton(
     return button;
 }
 
-void TPicIndexForm::ShowView(const std::shared_ptr<IViewItem>& view)
+void TPicIndexForm::ShowView(const std::shared_ptr<IViewItem>&)
 {
-    m_index->Follow(view);
     UpdateButtons();
 }
 
