@@ -12,10 +12,6 @@ inline constexpr auto LettersInPictures = Number(54204);
 inline constexpr auto PicturesMayNamePatient = Number(54203);
 inline constexpr auto NothingToSendAnonymously = Number(54202);
 inline constexpr auto LeftOutAsDocuments = Number(54201);
-inline constexpr auto DatabaseWasMissing = Number(53700);
-inline constexpr auto ArchiveIsForOneDatabase = Number(53701);
-inline constexpr auto StudiesWaitToBeSent = Number(53702);
-inline constexpr auto RuleNamesNoStation = Number(53703);
 inline constexpr auto MailOfMovedStudy = Number(52928);
 inline constexpr auto ImageOfOther = Number(52929);
 }

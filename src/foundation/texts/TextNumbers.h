@@ -1318,6 +1318,6 @@ enum Number : int
     ArchiveIsForOneDatabase = 53701,
     StudiesWaitToBeSent = 53702,
     RuleNamesNoStation = 53703,
-    NumberOfImageIsTaken = 53620,
+    NumberOfImageIsTaken = 54300,
 };
 }
