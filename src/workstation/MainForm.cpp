@@ -79,11 +79,7 @@ bool TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
     case InstanceRequest::Open:
         if (IViewerWindow* window = GetViewerWindows()->GetWindow(0)) {
             window->BringToFront();
-            OpenFiles(
-                values, window, [hanging = QPointer(&TLayoutManager::Of(*window))](const IDataItem& first) {
-                    if (hanging)
-                        hanging->HangFirst(first);
-                });
+            OpenFiles(values, window, HangFirst);
         }
         return true;
     case InstanceRequest::Import:

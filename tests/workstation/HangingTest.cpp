@@ -17,6 +17,7 @@
 #include "viewer/protocols/HPManagerForm.h"
 #include "viewer/protocols/HangingProtocolManagerV3.h"
 #include "viewer/protocols/LayoutManager.h"
+#include "viewer/studies/ImageImport.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -485,5 +486,11 @@ TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
     Open("1.6", LoadAllSeries, 1);
     EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2);
     EXPECT_EQ(Shown(), "1.5.20260305.1.1 -");
+
+    second.GetSeriesGrid().ClearAll();
+    second.GetSeriesGrid().SetLayout(3, 3);
+    RequireService<IImageImport>("IImageImport")->Open({PydicomFile("CT_small.dcm")}, second);
+    EXPECT_TRUE(WaitFor([&] { return !second.GetSeriesGrid().GetSeriesArea(0)->GetViews().empty(); }));
+    EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2) << "opened as a file";
     second.Close();
 }

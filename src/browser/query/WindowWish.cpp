@@ -74,16 +74,14 @@ TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded
     m_wish->SetShowWhenLoaded(true);
     m_wish->SetReplaced(GetFormerPatients());
     // What was asked for before and hasn't come yet would stand among the new images, or push them aside.
-    m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded,
-                               hanging = QPointer(&TLayoutManager::Of(window))](const IDataItem& first) {
+    m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded](const IDataItem& first) {
         if (closesLoaded) {
             GetLoadActions().DropOlder(*wish);
             CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), wish, HasOwnChanges);
         } else {
             LeaveFormerRequests(wish->GetWindowTag(), wish);
         }
-        if (hanging)
-            hanging->HangFirst(first);
+        HangFirst(first);
     });
     GetLoadActions().Add(m_wish);
 }

@@ -117,6 +117,15 @@ void LoadAllSeries(IViewerWindow& window, const TStudyTree& tree, const std::sha
     TLayoutManager::Of(window).Load(tree, true, wish);
 }
 
+void HangFirst(const IDataItem& first)
+{
+    const auto* image = dynamic_cast<const IImageItem*>(&first);
+    const auto windows = FindService<IViewerWindows>();
+    IViewerWindow* const window = windows ? windows->GetLoadingWindow() : nullptr;
+    if (image && window && window->GetWidget())
+        TLayoutManager::Of(*window).HangFirst(image->GetModality());
+}
+
 TLayoutManager::TLayoutManager(IViewerWindow& window)
     : QObject(window.GetWidget())
     , m_window(window)
@@ -233,11 +242,10 @@ void TLayoutManager::FollowNone(const QString& modality)
     Q_EMIT LayoutChanged();
 }
 
-void TLayoutManager::HangFirst(const IDataItem& first)
+void TLayoutManager::HangFirst(const QString& modality)
 {
-    const auto* image = dynamic_cast<const IImageItem*>(&first);
-    if (image && !ShownPatient(m_window.GetSeriesGrid()))
-        FollowNone(image->GetModality());
+    if (!ShownPatient(m_window.GetSeriesGrid()))
+        FollowNone(modality);
 }
 
 void TLayoutManager::ShowPatient(const TPatient& patient)

@@ -27,6 +27,10 @@ void NewDataLoaded(
 void LoadAllSeries(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
+// For the first item of a request for files, before it gets its place: they come to an empty window in the
+// layout of their modality.
+void HangFirst(const IDataItem& first);
+
 // Knows which protocol and layout the window follows. It belongs to the window. Main thread only.
 class TLayoutManager : public QObject
 {
@@ -40,8 +44,8 @@ public:
     // In place of what is loaded, or beside it.
     void Load(const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish);
 
-    // Files come to an empty window in the layout of their modality.
-    void HangFirst(const IDataItem& first);
+    // An empty window takes the layout of that modality.
+    void HangFirst(const QString& modality);
 
     // The window goes over to another patient: it is divided anew for what is loaded of him.
     void ShowPatient(const TPatient& patient);
