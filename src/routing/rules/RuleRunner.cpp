@@ -149,13 +149,13 @@ void TRuleRunner::Start()
         return;
     m_rules = AutoroutingConfig().Rules;
     m_configuration = AutoroutingConfig().Attach(this);
-    const auto begin = std::chrono::steady_clock::now() + m_times.copyDelay;
+    m_begin = std::chrono::steady_clock::now() + m_times.copyDelay;
     m_copier = std::make_unique<TWorker<Task>>(
         QStringLiteral("RoutingCopy"),
-        [this, begin](const Task& task, const std::stop_token& stop) {
+        [this](const Task& task, const std::stop_token& stop) {
             Pause(stop,
                 std::chrono::duration_cast<std::chrono::milliseconds>(
-                    begin - std::chrono::steady_clock::now()));
+                    m_begin - std::chrono::steady_clock::now()));
             if (!stop.stop_requested())
                 Copy(task, stop);
         },
@@ -335,9 +335,11 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
     }
 }
 
-// Once, however many studies wait.
+// Once, however many studies wait. Not over the start of the program: the next try comes soon.
 void TRuleRunner::TellUser(const ERuleToCorrect& fault)
 {
+    if (std::chrono::steady_clock::now() < m_begin)
+        return;
     const QString text = fault.Message();
     {
         const std::lock_guard lock(m_mutex);

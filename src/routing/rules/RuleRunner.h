@@ -71,6 +71,7 @@ private:
         bool isRunning = false;
         std::chrono::steady_clock::time_point next;
     };
+    std::chrono::steady_clock::time_point m_begin; // of what would disturb the start of the program
     Subscription m_configuration;
     std::mutex m_mutex;
     Rules m_rules;                                // as they were last seen
