@@ -7,7 +7,6 @@
 #include "data/items/DicomKinds.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/ActiveWindowKeeper.h"

@@ -4,7 +4,6 @@
 #include "foundation/texts/TextNumbers.h"
 
 namespace text {
-inline constexpr auto NumberOfImageIsTaken = Number(53621);
 inline constexpr auto MergeInstead = Number(53750);
 inline constexpr auto AnotherIsSelected = Number(53721);
 inline constexpr auto NewImagesFor = Number(53720);
