@@ -83,12 +83,19 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
         .host = "node",
         .port = 104});
 
+    TSqlQuery(GetConnection(),
+        "INSERT INTO worklistscu (patientname, patientid, studyinstanceuid) "
+        "VALUES ('Muller^Jorg', '7', '1.2.3')")
+        .Exec();
+
     TDBPatient before = PatientNamed("Muller^Jorg");
     TDBPatient now = before;
     now.patientName = QString::fromUtf8("Müller^Jörg");
     TCorrection().ChangePatient(before, now);
 
     EXPECT_EQ(PatientNamed(now.patientName).id, before.id);
+    EXPECT_EQ(Value("SELECT patientname FROM worklistscu").toString(), now.patientName)
+        << "or the closed study isn't sent to where its order says";
     EXPECT_EQ(Value("SELECT patientname FROM dicsendjob").toString(), now.patientName)
         << "or the job finds no images";
     for (const QString& path : {first, second}) {

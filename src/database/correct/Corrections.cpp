@@ -137,20 +137,24 @@ void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool ha
     }
 }
 
-// Images that wait to be sent or copied are named by their patient. An empty UID stands for all that is his.
+// Images that wait to be sent or copied are named by their patient, and so are orders that tell where a study
+// goes when it is closed. An empty UID stands for all that is his.
 void UpdateWaitingJobs(const IConnection& connection, const PatientIdentity& before, const TDBPatient& now,
     const QStringList& studyUIDs)
 {
     if (before == now.GetIdentity())
         return;
-    for (const QString& uid : studyUIDs) {
-        TSqlFilter filter;
-        AddPatient(filter, before, QStringLiteral("patientname"), QStringLiteral("patientid"));
-        if (uid.isEmpty())
-            filter.Add(QStringLiteral("(studyuid = '' OR studyuid IS NULL)"));
-        else
-            filter.Add(QStringLiteral("studyuid = %1"), uid);
-        for (const char* table : {"dicsendjob", "routing"}) {
+    constexpr std::pair<const char*, const char*> tables[] = {
+        {"dicsendjob", "studyuid"}, {"routing", "studyuid"}, {"worklistscu", "studyinstanceuid"}};
+    for (const auto& [table, uidColumn] : tables)
+        for (const QString& uid : studyUIDs) {
+            const QString column = QLatin1String(uidColumn);
+            TSqlFilter filter;
+            AddPatient(filter, before, QStringLiteral("patientname"), QStringLiteral("patientid"));
+            if (uid.isEmpty())
+                filter.Add(QStringLiteral("(%1 = '' OR %1 IS NULL)").arg(column));
+            else
+                filter.Add(column + QStringLiteral(" = %1"), uid);
             TSqlQuery update(connection,
                 QStringLiteral("UPDATE %1 SET patientname = :name, patientid = :patient")
                         .arg(QLatin1String(table))
@@ -160,7 +164,6 @@ void UpdateWaitingJobs(const IConnection& connection, const PatientIdentity& bef
                             .Bind("patient", CutText(now.patientID, 64)))
                 .Exec();
         }
-    }
 }
 
 // Who gets a mail was chosen for the former patient: it only goes when the user restarts it. Nobody knows
