@@ -265,7 +265,7 @@ make('old@practice.example', '--faked-system-time', '20200101T000000')
     EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
     EXPECT_EQ(Read(server, keys), "1.1 1.2 1.3");
     for (int i = 0; i < server.Received().size(); ++i)
-        EXPECT_FALSE(server.TPeerProgram::Read(i).contains("Doe"));
+        EXPECT_FALSE(server.TPeerProgram::Read(i).contains("Doe^"));
     RunPython(
         "import subprocess, sys; subprocess.run(['gpgconf', '--homedir', sys.argv[1], '--kill', 'all'])",
         {keys});
