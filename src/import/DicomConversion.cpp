@@ -3,6 +3,7 @@
 #include "data/codecs/PictureFormats.h"
 #include "data/codecs/conversion/EncapsulatedPixels.h"
 #include "data/items/Documents.h"
+#include "database/store/FoundImages.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"
@@ -123,7 +124,7 @@ void DescribeNewObject(TDataset& data, const char* sopClass, const char* modalit
         {tag::SOPInstanceUID, NewDicomUID()},
         {tag::StudyDate, DateToDicomDate(study.studyDate)},
         {tag::ContentDate, DateToDicomDate(time.date())},
-        {tag::StudyTime, TimeToDicomTime(study.studyTime)},
+        {tag::StudyTime, StudyTimeInImages(study)},
         {tag::ContentTime, TimeToDicomTime(time.time())},
         {tag::AccessionNumber, study.accessionNumber},
         {tag::Modality, QLatin1String(modality)},

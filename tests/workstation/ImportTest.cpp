@@ -7,7 +7,9 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
+#include "database/records/DBStudy.h"
 #include "database/records/Stations.h"
+#include "database/store/FoundImages.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationFilter.h"
@@ -75,6 +77,7 @@ protected:
         data.SetString(tag::PatientName, "Doe^Jane");
         data.SetString(tag::PatientID, "7");
         data.SetString(tag::StudyInstanceUID, "7.1");
+        data.SetString(tag::StudyTime, "094512.345678");
         data.SetString(tag::SeriesInstanceUID, isColour ? "7.1.2" : "7.1.1");
         data.SetString(tag::SOPInstanceUID, uid);
         data.SetString(tag::Modality, isColour ? "US" : "CR");
@@ -546,6 +549,9 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     EXPECT_EQ(stored.Data().GetString(tag::ImageComments), "left knee");
     EXPECT_EQ(stored.Data().GetString(tag::SeriesDescription), "left knee");
     EXPECT_EQ(stored.Data().GetString(tag::ContentDate), "19991231");
+    TDBStudy study;
+    study.LoadByStudyInstanceUID("7.1");
+    EXPECT_EQ(StudyTimeInImages(study), "094512.345678") << "which its next objects get, too";
     TSqlQuery journal(
         GetConnection(), "SELECT lastname, comment, dose FROM journal WHERE sopinstanceuid = :uid");
     ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());

@@ -2,6 +2,7 @@
 
 #include "acquisition/drivers/ScannerDriver.h"
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "database/store/FoundImages.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomUID.h"
 #include "frame/config/viewer/InstitutionConfig.h"
@@ -77,7 +78,7 @@ void SetIdentity(TDataset& image, const ScanOrder& order)
     const std::pair<DicomTag, QString> always[] = {
         {tag::SOPInstanceUID, NewDicomUID()},
         {tag::StudyDate, DateToDicomDate(study.studyDate)},
-        {tag::StudyTime, TimeToDicomTime(study.studyTime)},
+        {tag::StudyTime, StudyTimeInImages(study)},
         {tag::SeriesDate, DateToDicomDate(now.date())},
         {tag::SeriesTime, TimeToDicomTime(now.time())},
         {tag::ContentDate, DateToDicomDate(now.date())},

@@ -189,8 +189,6 @@ void WriteTextReport(
     TDicomObject object;
     TDataset& data = object.Data();
     DescribeNewObject(data, "1.2.840.10008.5.1.4.1.1.88.11", "SR", now, patient, study);
-    if (data.GetString(tag::PatientSex).isEmpty())
-        data.SetString(tag::PatientSex, QStringLiteral("O"));
     if (study.studyDescription.isEmpty())
         data.Remove(tag::StudyDescription);
     data.SetString(tag::InstanceCreationDate, DateToDicomDate(now.date()));

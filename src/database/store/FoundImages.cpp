@@ -1,6 +1,9 @@
 #include "database/store/FoundImages.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/records/DBStudy.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -117,4 +120,29 @@ std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
         throw EMediaRequestAbortException(QStringLiteral("Archivemediarequest aborted by User."));
     auto found = find();
     return found->IsResolved() ? found : path;
+}
+
+QString StudyTimeInImages(const TDBStudy& study)
+{
+    const QString known = TimeToDicomTime(study.studyTime);
+    if (study.id < 0)
+        return known;
+    try {
+        TSqlFilter filter;
+        filter.Add(
+            QStringLiteral("inst.id = (SELECT MIN(one.id) FROM dicinstance one WHERE one.dicstudid = %1)"),
+            study.id);
+        for (const FoundImage& image : FindImages(filter))
+            if (const auto path = GetPaths().FindFullPath(image.file, true); path->IsResolved()) {
+                TDicomObject header;
+                header.LoadFromFile(path->GetFullImagePath());
+                const QString time = header.Data().GetString(tag::StudyTime);
+                if (header.Data().GetString(tag::StudyInstanceUID) == study.studyInstanceUID
+                    && TimeToDicomTime(DicomTimeToTime(time)) == known)
+                    return time;
+            }
+    } catch (const Exception&) {
+        // The row has what matters.
+    }
+    return known;
 }

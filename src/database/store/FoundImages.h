@@ -27,6 +27,8 @@ ImageDatabase FoldersOf(const TDatabaseItem& item);
 // With its folders. Raises EAbort when no database of that name is configured any more.
 ImageDatabase FindDatabase(const QString& file);
 
+class TDBStudy;
+
 struct FoundImage
 {
     TImageRecord record;
@@ -43,6 +45,9 @@ std::vector<FoundImage> FindImages(
     const TSqlFilter& filter, const ImageDatabase& database = GetCurrentDatabase());
 std::vector<FoundImage> FindImages(
     const TSqlFilter& filter, const ImageDatabase& database, const IConnection& connection);
+
+// The time of the study as its images have it, for a new one: with the fractions that its row doesn't keep.
+QString StudyTimeInImages(const TDBStudy& study);
 
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);
