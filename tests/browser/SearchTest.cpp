@@ -119,13 +119,16 @@ TEST(Search, TypedDatesAreThoseOfTheUsersLanguage)
         {"en_US", "02011970", day},
         {"de_DE", "1970-02-01", day},
         {"de_DE", "30.2.1970", {}},
+        {"de_DE", "20101012", QDate(2010, 10, 12)},
+        {"de_DE", "01.02.0070", {}},
+        {"ar_EG", "\u0661/\u0662/\u0661\u0669\u0667\u0660", day},
         {"de_DE", "1.2.70", {}},
         {"de_DE", "soon", {}},
     };
     const QLocale before;
     for (const Case& c : cases) {
         QLocale::setDefault(QLocale(c.locale));
-        EXPECT_EQ(ParseTypedDate(c.text), c.date) << c.locale << ' ' << c.text;
+        EXPECT_EQ(ParseTypedDate(QString::fromUtf8(c.text)), c.date) << c.locale << ' ' << c.text;
     }
     QLocale::setDefault(before);
 }

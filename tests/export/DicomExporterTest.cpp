@@ -247,6 +247,29 @@ TEST_F(DicomExporter, KeepsFindingsOnTheirPixels)
     }
 }
 
+// Its maker mirrored the image for presentation and doesn't say so; the export mirrors it back.
+TEST_F(DicomExporter, KeepsFindingsWhereOnlyTheSidesTellHowAnImageLies)
+{
+    const QString path = WriteImage(files, {"mirrored"});
+    TDicomObject object;
+    object.LoadFromFile(path, {.loadPixelData = true});
+    TDataset& data = object.Data();
+    data.SetString(tag::PatientOrientation, "P\\F");
+    data.MakeSequence(tag::SourceImageSequence).Add().SetString(tag::ReferencedSOPInstanceUID, "1.1");
+    object.SaveToFile(path);
+    const QSize size(int(data.GetInt(tag::Columns)), int(data.GetInt(tag::Rows)));
+    CADReportedImage reported{{{.centre = {QPointF(10, 20)}}}};
+    reported.patientOrientation = "A\\F";
+    reported.size = size;
+    const auto view = Open(path);
+    const Orientation mirrored = Orientation().FlippedLeftRight();
+    Turn(*view, mirrored);
+    const auto found = FindResult({.images = {{"1.1", std::make_shared<CADReportedImage>(reported)}}},
+        *Open(Export(view, {.includeMirrorRotate = true}))->GetDataItem());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->findings[0].centre[0], QPointF(10, 20));
+}
+
 TEST_F(DicomExporter, LeavesWhatNeedsNoNewPixels)
 {
     const QString path = WriteImage(files, {"plain"});

@@ -201,6 +201,9 @@ TEST_F(Mail, SendNowTakesTheCompressionThatTheStationHasNow)
     m_station.compression = 3;
     SaveStation(m_station, before);
     EXPECT_TRUE(RestartJob(FirstJob()));
+    EXPECT_EQ(FirstJob().protocol.compression, 0) << "it hasn't been tried yet";
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = 'Failed'").Exec();
+    EXPECT_TRUE(RestartJob(FirstJob()));
     EXPECT_EQ(FirstJob().protocol, (JobProtocol{.isEmail = true, .compression = 3, .anonymize = true}))
         << "what was chosen for the job stays";
     DeleteStation(m_station);

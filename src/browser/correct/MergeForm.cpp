@@ -80,7 +80,9 @@ void TStudyMergeForm::Search()
     TSqlFilter filter;
     filter.Add(QStringLiteral("id <> %1"), m_patient.id);
     if (const QString name = m_name->text().trimmed(); !name.isEmpty())
-        filter.AddTypedName(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any);
+        KnowsLetters(GetConnection())
+            ? filter.AddTypedName(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any)
+            : filter.AddText(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any);
     TSqlQuery query(GetConnection(),
         QStringLiteral("SELECT FIRST 100 id, tag00100010, tag00100020, tag00100030, tag00100040, tag00101040 "
                        "FROM dicpat")

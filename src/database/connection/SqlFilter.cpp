@@ -35,6 +35,13 @@ bool HasWildcard(const QString& text, Wildcards wildcards)
 
 }
 
+bool KnowsLetters(const IConnection& connection)
+{
+    TSqlQuery query(connection, QStringLiteral("SELECT rdb$character_set_name FROM rdb$database"));
+    const QString name = query.ExecFirst() ? query.GetText(0).trimmed() : QString();
+    return !name.isEmpty() && name != QLatin1String("NONE") && name != QLatin1String("OCTETS");
+}
+
 void TSqlFilter::Add(const QString& condition, const QVariant& value)
 {
     const QString name = m_name + QString::number(m_values.size());

@@ -4,6 +4,10 @@
 
 #include <vector>
 
+// False in a database that keeps the bytes of texts without knowing their letters: it can't tell which ones
+// are alike.
+bool KnowsLetters(const IConnection& connection);
+
 enum class Wildcards
 {
     None,

@@ -132,7 +132,8 @@ void AddRange(
     }
 }
 
-void AddCondition(TSqlFilter& filter, const AttributeColumn& attribute, const TElement& element)
+void AddCondition(
+    TSqlFilter& filter, const AttributeColumn& attribute, const TElement& element, bool knowsLetters)
 {
     const QString column = attribute.Name();
     if (attribute.column.type == ColumnType::Integer) {
@@ -151,7 +152,7 @@ void AddCondition(TSqlFilter& filter, const AttributeColumn& attribute, const TE
         AddRange(filter, column, text, DateOf);
     else if (attribute.column.type == ColumnType::Time && !isPattern)
         AddRange(filter, column, text, TimeOf);
-    else if (DicomDictVR(element.GetTag()) == VR::PN)
+    else if (DicomDictVR(element.GetTag()) == VR::PN && knowsLetters)
         filter.AddTypedName(column, text, Wildcards::AnyAndOne);
     else if (attribute.column.type != ColumnType::Date)
         filter.AddText(column, text, Wildcards::AnyAndOne);
@@ -213,8 +214,9 @@ std::unique_ptr<TElement> MakeElement(DicomTag tag, const TSqlQuery& row, int co
 
 }
 
-TFindStatement::TFindStatement(ImageLevel level, const TDataset& request)
+TFindStatement::TFindStatement(ImageLevel level, const TDataset& request, bool knowsLetters)
     : m_level(level)
+    , m_knowsLetters(knowsLetters)
 {
     AddFields(request);
     AddConditions(request);
@@ -247,7 +249,7 @@ void TFindStatement::AddConditions(const TDataset& request)
         if (!column || element->GetValueLength() == 0)
             continue;
         TSqlFilter& filter = column->level > m_level ? below : column->level < m_level ? m_above : m_filter;
-        AddCondition(filter, *column, *element);
+        AddCondition(filter, *column, *element, m_knowsLetters);
         deepest = std::max(deepest, column->level);
     }
     // Those below the level must hold together: a study of that date with a series of that modality.

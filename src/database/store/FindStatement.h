@@ -10,7 +10,8 @@ inline constexpr QLatin1String kWithoutValue("\"\"");
 class TFindStatement
 {
 public:
-    TFindStatement(ImageLevel level, const TDataset& request);
+    // For a database that doesn't know letters, names are compared as they are typed.
+    TFindStatement(ImageLevel level, const TDataset& request, bool knowsLetters = true);
 
     // Sorted, and no more than the given number of rows; 0 for all.
     QString Text(int limit) const;
@@ -27,6 +28,7 @@ private:
     void AddConditions(const TDataset& request);
 
     ImageLevel m_level;
+    bool m_knowsLetters;
     std::vector<DicomTag> m_fields; // in the order of the columns after the id
     QStringList m_expressions;
     std::vector<std::pair<DicomTag, VR>> m_unknown; // asked for, but not in the database

@@ -35,26 +35,42 @@ QStringList SplitDigits(const QString& digits, const QString& order)
     return parts;
 }
 
+// Somebody may have been born then, or an image made.
+bool IsPossible(const QDate& date)
+{
+    return date.isValid() && date.year() > 1800 && date.year() < 2200;
+}
+
+// Invalid for an impossible one.
+QDate MakeDate(const QStringList& parts, const QString& order)
+{
+    const QString year = parts[order.indexOf(u'y')];
+    if (year.size() != 4) // "70" may be a child or its great-grandmother
+        return {};
+    const QDate date(year.toInt(), parts[order.indexOf(u'M')].toInt(), parts[order.indexOf(u'd')].toInt());
+    return IsPossible(date) ? date : QDate();
+}
+
 }
 
 QDate ParseTypedDate(const QString& text)
 {
     // The usual form may name the month: "1 Feb 1970".
-    if (const QDate date = QLocale().toDate(text.trimmed(), DisplayDateFormat()); date.isValid())
+    if (const QDate date = QLocale().toDate(text.trimmed(), DisplayDateFormat()); IsPossible(date))
         return date;
-    static const QRegularExpression signs(QStringLiteral("\\D+"));
-    QString order = OrderOfParts();
-    QStringList parts = text.split(signs, Qt::SkipEmptyParts);
-    if (parts.size() == 1 && parts.front().size() == 8)
-        parts = SplitDigits(parts.front(), order);
-    if (parts.size() != 3)
-        return {};
-    if (parts.front().size() == 4)
-        order = QStringLiteral("yMd");
-    const QString year = parts[order.indexOf(u'y')];
-    if (year.size() != 4) // "70" may be a child or its great-grandmother
-        return {};
-    return {year.toInt(), parts[order.indexOf(u'M')].toInt(), parts[order.indexOf(u'd')].toInt()};
+    QString plain = text;
+    for (QChar& character : plain) // digits of any script
+        if (character.digitValue() >= 0)
+            character = QChar(u'0' + character.digitValue());
+    static const QRegularExpression signs(QStringLiteral("[^0-9]+"));
+    const QStringList parts = plain.split(signs, Qt::SkipEmptyParts);
+    const QString order = OrderOfParts();
+    const QString yearFirst = QStringLiteral("yMd");
+    if (parts.size() == 1 && parts.front().size() == 8) {
+        const QDate date = MakeDate(SplitDigits(parts.front(), order), order);
+        return date.isValid() ? date : MakeDate(SplitDigits(parts.front(), yearFirst), yearFirst);
+    }
+    return parts.size() == 3 ? MakeDate(parts, parts.front().size() == 4 ? yearFirst : order) : QDate();
 }
 
 std::pair<QDate, QDate> PeriodOf(const TDateField& from, const TDateField& to)

@@ -166,9 +166,10 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
 
 bool RestartJob(const TSendJob& job)
 {
-    // Images that were too large for the station may have a compression now. What else was chosen stays.
+    // Images that were too large for a mail may have a compression now. What else was chosen stays.
     JobProtocol protocol = job.protocol;
-    protocol.compression = CompressionNow(job).value_or(protocol.compression);
+    if (protocol.isEmail && (job.status == JobStatus::Failed || job.retries > 0))
+        protocol.compression = CompressionNow(job).value_or(protocol.compression);
     const bool isRestarted = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0, "
         "protocol = :protocol",

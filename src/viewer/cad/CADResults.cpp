@@ -71,13 +71,22 @@ struct SeenImage
     QSizeF size;
 };
 
-SeenImage ReadSeenImage(const CADReportedImage& reported, const TDataset* analysed)
+bool IsKnown(const PatientAxes& axes)
 {
-    if (analysed)
-        return {ReadPatientAxes(*analysed, 0), SizeOf(*analysed)};
+    return axes.row.Dot(axes.row) > 0;
+}
+
+// By itself where it is loaded, by the report, or by the image that was made from it.
+SeenImage ReadSeenImage(const TDataset& source, const CADReportedImage& reported, const TDataset* analysed)
+{
     TDataset told;
     told.SetString(tag::PatientOrientation, reported.patientOrientation);
-    return {ReadPatientAxes(told, 0), reported.size};
+    SeenImage seen{analysed ? ReadPatientAxes(*analysed, 0) : PatientAxes(),
+        analysed ? SizeOf(*analysed) : QSizeF(reported.size)};
+    for (const TDataset* other : {&std::as_const(told), &source})
+        if (!IsKnown(seen.axes))
+            seen.axes = ReadPatientAxes(*other, 0);
+    return seen;
 }
 
 // How the image was turned since its source; nothing when places on the source are elsewhere on it. Where the
@@ -89,15 +98,14 @@ std::optional<Orientation> FindTurn(
     const PatientAxes now = ReadPatientAxes(image, 0);
     if (kept == u"YES")
         return Orientation();
-    if (kept == u"REORIENTED_ONLY")
-        return TurnBetween(ReadPatientAxes(source, 0), now);
-    if (!kept.isEmpty())
+    if (!kept.isEmpty() && kept != u"REORIENTED_ONLY")
         return {};
 
-    const SeenImage seen = ReadSeenImage(reported, analysed);
-    const auto isKnown = [](const PatientAxes& axes) { return axes.row.Dot(axes.row) > 0; };
+    const SeenImage seen = ReadSeenImage(source, reported, analysed);
+    if (!kept.isEmpty())
+        return TurnBetween(seen.axes, now);
     const std::optional<Orientation> turn =
-        isKnown(seen.axes) && isKnown(now) ? TurnBetween(seen.axes, now) : Orientation();
+        IsKnown(seen.axes) && IsKnown(now) ? TurnBetween(seen.axes, now) : Orientation();
     const bool isOfOtherSize = turn && seen.size.width() > 0 && turn->Map(seen.size) != SizeOf(image);
     return isOfOtherSize ? std::nullopt : turn;
 }

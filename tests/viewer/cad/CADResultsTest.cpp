@@ -151,7 +151,8 @@ TEST(CADReportedImages, TurnAlongWithTheImageForPresentation)
         {"the image says no", "A\\F", "A\\F", "NO", 100, {}},
     };
     for (const auto& c : cases)
-        for (const bool isLoaded : {false, true}) {
+        // The analysed image is loaded or not, and may leave it to the report how it lies.
+        for (const auto& [isLoaded, tellsSides] : {std::pair(false, false), {true, false}, {true, true}}) {
             const auto shown = MakeHeader({{tag::PatientOrientation, c.shown}});
             shown->SetInt(tag::Columns, c.columns);
             shown->SetInt(tag::Rows, 60);
@@ -161,17 +162,17 @@ TEST(CADReportedImages, TurnAlongWithTheImageForPresentation)
                 source.SetString(tag::SpatialLocationsPreserved, c.preserved);
             TestImageItem image({});
             image.dataset = shown.get();
-            const auto seen = MakeHeader({{tag::PatientOrientation, c.seen}});
+            const auto seen = MakeHeader({{tag::PatientOrientation, tellsSides ? c.seen : ""}});
             seen->SetInt(tag::Columns, 100);
             seen->SetInt(tag::Rows, 60);
 
             CADReportedImage reported{{{.centre = {QPointF(10, 20)}}}};
-            if (!isLoaded) {
+            if (!tellsSides)
                 reported.patientOrientation = c.seen;
+            if (!isLoaded)
                 reported.size = {100, 60};
-            }
             const auto found = FindResult({.images = {{"1.1", std::make_shared<CADReportedImage>(reported)}}},
-                image, [&](const QString&) { return isLoaded ? seen.get() : nullptr; });
+                image, [&, isLoaded = isLoaded](const QString&) { return isLoaded ? seen.get() : nullptr; });
             ASSERT_EQ(found != nullptr, c.place.has_value()) << c.name;
             if (found)
                 EXPECT_EQ(found->findings[0].centre[0], *c.place) << c.name;
