@@ -140,7 +140,9 @@ protected:
     static std::string InLetter(const QByteArray& script)
     {
         QProcess process;
-        process.start("/usr/bin/python3", {"-c", kReach + script});
+        // The bridge to LibreOffice sometimes crashes while Python tidies up.
+        process.start("/usr/bin/python3",
+            {"-c", kReach + script + "\nimport os, sys\nsys.stdout.flush()\nos._exit(0)\n"});
         process.waitForFinished();
         EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().constData();
         return process.readAllStandardOutput().toStdString();
