@@ -13,12 +13,15 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/SourceFile.h"
+#include "interfaces/Viewer.h"
 #include "platform/DataFolder.h"
 
 #include <QDir>
 #include <QFileInfo>
 
 namespace {
+
+constexpr int kDrawnInterval = 2000; // milliseconds: that much of a drawing may be lost in a power cut
 
 bool IsBelow(const QString& fileName, const QString& folder)
 {
@@ -123,6 +126,50 @@ std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
     return {};
 }
 
+TCompanionFiles::TCompanionFiles()
+    : m_saveDrawn([this] { SaveDrawn(); }, kDrawnInterval)
+{
+}
+
+void TCompanionFiles::Initialize()
+{
+    for (const auto& filter : TPluginServices::Instance().All<IFilter>())
+        if (filter->GetFilterID() == filterid::Measurements)
+            m_measurements = filter->AddListener(this);
+}
+
+// What follows the pointer and what the program does by itself is no change of the user's.
+void TCompanionFiles::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
+{
+    if (!setting || setting->GetUserRevision() <= m_lastRevision)
+        return;
+    m_lastRevision = setting->GetUserRevision();
+    if (std::ranges::find(m_drawn, setting) == m_drawn.end())
+        m_drawn.push_back(setting);
+    m_saveDrawn.Request();
+}
+
+void TCompanionFiles::SaveDrawn()
+{
+    const FilterSettings drawn = std::exchange(m_drawn, {});
+    const auto save = [&](const IViewItem& view) {
+        const auto setting = view.FindFilterSetting(filterid::Measurements);
+        const auto image = view.GetImageItem();
+        if (!image || std::ranges::find(drawn, setting) == drawn.end()
+            || !IsWritten(Companion::Measurements, *image))
+            return;
+        if (const auto fileName = CompanionPath(*image, Companion::Measurements))
+            Enqueue({*fileName, image, Companion::Measurements, {setting}, false});
+    };
+    const auto windows = FindService<IViewerWindows>();
+    for (int i = 0; windows && i < windows->GetCount(); ++i) {
+        const ISeriesGrid& grid = windows->GetWindow(i)->GetSeriesGrid();
+        for (int area = 0; area < grid.GetSeriesAreaCount(); ++area)
+            for (const auto& view : grid.GetSeriesArea(area)->GetViews())
+                save(*view);
+    }
+}
+
 void TCompanionFiles::Load(IViewItem& view)
 {
     const auto image = view.GetImageItem();
@@ -209,14 +256,26 @@ void TCompanionFiles::Save(const IViewItem& view, const FilterSettings& changed)
             return CompanionOf(*setting) != companion || !IsStored(*setting, *image);
         });
         const auto fileName = CompanionPath(*image, companion);
-        if (settings.empty() || !fileName || !IsWritten(companion, *image))
-            continue;
-        {
-            const std::lock_guard lock(m_mutex);
-            m_jobs.push_back({*fileName, image, companion, settings});
-        }
-        m_worker.Enqueue(0);
+        if (!settings.empty() && fileName && IsWritten(companion, *image))
+            Enqueue({*fileName, image, companion, settings});
     }
+}
+
+void TCompanionFiles::Enqueue(Job job)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        // Settings are written as they are by then.
+        const auto same = std::ranges::find_if(m_jobs, [&](const Job& waiting) {
+            return waiting.fileName == job.fileName && waiting.settings == job.settings;
+        });
+        if (same != m_jobs.end()) {
+            same->isLast |= job.isLast;
+            return;
+        }
+        m_jobs.push_back(std::move(job));
+    }
+    m_worker.Enqueue(0);
 }
 
 void TCompanionFiles::Flush()
@@ -263,7 +322,8 @@ void TCompanionFiles::Write(const Job& job) const
         if (fileName && MayHaveCompanions(*job.image))
             WriteSettings(*fileName, job.settings, job.image->GetSOPInstanceUID());
     } catch (const std::exception& error) {
-        LogError(GetServiceName(), QString::fromUtf8(error.what()));
+        // Else the user would hear of a full disk with every line that he draws.
+        (job.isLast ? LogError : LogWarning)(GetServiceName(), QString::fromUtf8(error.what()));
     }
 }
 
@@ -271,6 +331,8 @@ void TCompanionFiles::Write(const Job& job) const
 void TCompanionFiles::Finalize()
 {
     constexpr std::size_t kThreads = 16;
+    m_measurements = {};
+    m_saveDrawn.Cancel();
     m_worker.Stop();
     std::map<QString, std::vector<Job>> byFile; // those of one file stay in order
     for (Job& job : std::exchange(m_jobs, {}))

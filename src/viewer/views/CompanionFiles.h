@@ -1,18 +1,23 @@
 // Images open as they were left.
 #pragma once
 
+#include "foundation/services/Throttle.h"
 #include "interfaces/ImageNames.h"
 #include "platform/Worker.h"
 #include "viewer/views/StateFiles.h"
 
 // Keeps what the user did to images. As long as an image is loaded, the settings of its last view stay with
-// its data item; those of stored images also in files beside them, which are written in the background.
-class TCompanionFiles : public IRegisteredInterface
+// its data item; those of stored images also in files beside them, which are written in the background: what
+// the user draws at once, everything else when its view closes.
+class TCompanionFiles : public IRegisteredInterface, private IFilterEvents
 {
 public:
     static constexpr char IID[] = "{7B0D4C7E-54C5-4C0B-9B7E-2C5E0A7D0B19}";
 
+    TCompanionFiles();
+
     QString GetServiceName() const override { return QStringLiteral("Companion Files"); }
+    void Initialize() override;
     void Finalize() override; // writes what waits
 
     // Main thread. The view begins as the image was left; settings that the user wants to begin anew don't
@@ -30,8 +35,12 @@ private:
         std::shared_ptr<IImageItem> image;
         Companion companion{};
         FilterSettings settings;
+        bool isLast = true; // false: the same settings are written again when the view closes
     };
 
+    void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
+    void SaveDrawn();
+    void Enqueue(Job job);
     void Write(const Job& job) const;
     // Those that wait or are being written, the oldest first.
     std::vector<Job> GetPending(const QString& fileName) const;
@@ -45,6 +54,12 @@ private:
     std::optional<Job> m_beingWritten;
     TWorker<int> m_worker{
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
+
+    // Main thread: measurements that the user has changed since the last ones were written.
+    FilterSettings m_drawn;
+    int m_lastRevision = 0;
+    TThrottle m_saveDrawn;
+    Subscription m_measurements;
 };
 
 // Whether its file still holds the item, be it written again. Another image may have got the name since.

@@ -10,8 +10,10 @@
 #include "filters/measurements/MeasurementsFilter.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/GUIManager.h"
+#include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/StandardFilters.h"
+#include "support/TestApplication.h"
 #include "support/TestImageItem.h"
 #include "support/WaitFor.h"
 #include "viewer/grid/PixelValue.h"
@@ -423,6 +425,36 @@ TEST_F(Stacks, OpenEachImageAsItWasLeft)
         EXPECT_EQ(turned(), std::vector({true, stands, stands}));
     }
     firstStands = false;
+}
+
+// The program may be killed before the view closes.
+TEST_F(Stacks, HaveWhatIsDrawnInFilesWhileTheyAreOpen)
+{
+    const ConfigFiles files;
+    const auto companions = std::make_shared<TCompanionFiles>();
+    TPluginServices::Instance().Register<IApplication>(std::make_shared<TestApplication>(files.Path("")));
+    TPluginServices::Instance().Register(companions);
+    companions->Initialize();
+    Show(0, kAxial, kZ, 3);
+    const auto view = Area(0).GetViewList()[1];
+    auto& image = dynamic_cast<TestImageItem&>(*view->GetDataItem());
+    image.pictureFolder = files.Path("PIC/");
+    image.SetFileName(files.Path("PIC/6/7/I0001267.001"));
+    const auto draw = [&](double x) {
+        EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& values) {
+            values.graphics.push_back({.kind = FindGraphicKind("TKVUDistance"), .points = {{0, 0}, {x, 3}}});
+        });
+    };
+    const auto isWritten = [&](const char* entry) {
+        companions->Flush();
+        return files.Read("PIC/6/7/M0001267.001").contains(entry);
+    };
+    draw(7);
+    EXPECT_TRUE(isWritten("Point#001.X=7"));
+    draw(8);
+    EXPECT_TRUE(WaitFor([&] { return isWritten("Point#001.X=8"); }))
+        << "those that follow soon are collected";
+    EXPECT_EQ(QDir(files.Path("PIC/6/7")).entryList(QDir::Files).size(), 1);
 }
 
 TEST_F(Stacks, KeepTheToolWhileTheyPlay)
