@@ -13,6 +13,7 @@
 #include "frame/gui/Progress.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
+#include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/ViewItem.h"
 #include "platform/TempFile.h"
@@ -120,7 +121,8 @@ struct TFileImport::Run
     void End() const;
 
     FileImportRequest request;
-    std::optional<Target> target; // of pictures and documents
+    const QString database = GetApplication()->GetDatabaseFile(); // the user may turn to another one
+    std::optional<Target> target;                                 // of pictures and documents
     std::vector<File> files;
     std::vector<FileImportFailure> failures;
     std::optional<TProgress> progress;
@@ -143,9 +145,10 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         } else if (!target) {
             AddFailure(source, QStringLiteral("No patient assigned. ") + Text(text::OpenPatientFirst));
         } else {
-            const QString object =
-                GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Import*.~dcm"));
+            QString object;
             try {
+                // The user's own file may go as soon as this one is open.
+                object = NewUnsavedScan(database, DataItemOption::TemporaryCopy);
                 ConvertToDicom(source, target->patient, object, target->study);
                 files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryCopy});
             } catch (const std::exception& error) {
@@ -158,7 +161,7 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
 
 void TFileImport::Run::Store(const std::stop_token& stop)
 {
-    const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
+    const auto store = GetDataBase()->OpenStore(database);
     for (File& file : files) {
         if (stop.stop_requested())
             return;

@@ -13,9 +13,18 @@
 namespace {
 
 const QString kDatabase = QStringLiteral("/Database.txt");
-const QString kScan = QStringLiteral("SCAN"); // begins the names of images
-const QString kVideo = QStringLiteral("SCANVIDEO");
 const QString kLock = QStringLiteral("/Workstation.lock");
+const QString kScan = QStringLiteral("SCAN"); // begins the names of all images
+
+struct Origin
+{
+    DataItemOption option;
+    const char* start; // of the name
+};
+constexpr Origin kOrigins[] = {
+    {DataItemOption::VideoFrame, "SCANVIDEO"}, {DataItemOption::TemporaryCopy, "SCANFILE"},
+    {DataItemOption::Scanned, "SCAN"}, // last: the others begin so, too
+};
 
 // Of this program, by their paths. Each is for the images of one database.
 struct Folders
@@ -75,14 +84,17 @@ QString NewUnsavedScan(const QString& databaseFile, DataItemOption origin)
     const auto found =
         std::ranges::find_if(locks, [&](const auto& own) { return ReadDatabase(own.first) == databaseFile; });
     const QString folder = found == locks.end() ? MakeFolder(databaseFile) : found->first;
-    const QString& start = origin == DataItemOption::VideoFrame ? kVideo : kScan;
+    const QLatin1String start(std::ranges::find(kOrigins, origin, &Origin::option)->start);
     return QStringLiteral("%1/%2%3.~dcm").arg(folder, start, NewDicomUID());
 }
 
 DataItemOption OriginOfScan(const QString& fileName)
 {
-    return QFileInfo(fileName).fileName().startsWith(kVideo) ? DataItemOption::VideoFrame
-                                                             : DataItemOption::Scanned;
+    const QString name = QFileInfo(fileName).fileName();
+    for (const Origin& origin : kOrigins)
+        if (name.startsWith(QLatin1String(origin.start)))
+            return origin.option;
+    return DataItemOption::Scanned;
 }
 
 QString DatabaseOfScan(const QString& fileName)

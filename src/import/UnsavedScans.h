@@ -1,4 +1,4 @@
-// The files of images that were acquired here and aren't stored yet. They lie apart for each running
+// The files of images that were acquired or made here and aren't stored yet. They lie apart for each running
 // workstation, so that the next start finds what a killed one has left.
 #pragma once
 
@@ -6,8 +6,8 @@
 
 #include <QStringList>
 
-// The name for a new image of a study in that database, which keeps where it comes from: a scanner or a
-// camera.
+// The name for a new image of a study in that database, which keeps where it comes from: a scanner, a camera,
+// or the file of a picture or document (TemporaryCopy).
 QString NewUnsavedScan(const QString& databaseFile, DataItemOption origin = DataItemOption::Scanned);
 DataItemOption OriginOfScan(const QString& fileName);
 

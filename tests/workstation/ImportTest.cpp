@@ -1,5 +1,6 @@
 // Images, pictures and folders on their way into the image database.
 
+#include "acquisition/run/Scanner.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
@@ -24,6 +25,7 @@
 #include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
+#include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "network/Provider.h"
 #include "support/TestFiles.h"
@@ -336,6 +338,46 @@ TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
     stored.LoadFromFile(Store(picture));
     EXPECT_EQ(stored.Data().GetString(tag::PatientName), now.patientName);
     EXPECT_FALSE(TDBPatient::Exists(before.patientName, before.patientID)) << "a second patient";
+}
+
+// The user's own files may have gone by then.
+TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
+{
+    ASSERT_TRUE(QFile::exists(Store(Open(MakeImage("cr.dcm", "7.1.1.1")))));
+    QStringList photos;
+    for (const char* name : {"1.jpg", "2.jpg"}) {
+        photos << m_folder.filePath(name);
+        QImage photo(40, 30, QImage::Format_RGB32);
+        photo.fill(Qt::darkRed);
+        ASSERT_TRUE(photo.save(photos.last()));
+    }
+    const auto findPictures = [] {
+        auto images = GetDataContainer2().GetUnsavedInstances();
+        std::erase_if(images, [](const auto& image) {
+            return !image->GetDataItem()->GetOptions().testFlag(DataItemOption::TemporaryCopy);
+        });
+        return images;
+    };
+    ASSERT_TRUE(WaitFor([] {
+        const auto view = FindViewItemBySOPInstanceUID("7.1.1.1");
+        return view && view->GetOwner();
+    }));
+    const TMessageAnswers user{Answer::Yes, Answer::Yes};
+    RequireService<IImageImport>("IImageImport")->Open(photos, *GetViewerWindows()->GetWindow(0));
+    ASSERT_TRUE(WaitFor([&] { return findPictures().size() == 2; })) << user.Texts().join('\n').toStdString();
+
+    const QDir killed(GetApplication()->GetTempDir() + "Scans-killed");
+    ASSERT_TRUE(killed.mkpath("."));
+    for (const auto& picture : findPictures()) {
+        const QFileInfo file(picture->GetDataItem()->GetFileName());
+        EXPECT_EQ(DatabaseOfScan(file.filePath()), GetApplication()->GetDatabaseFile());
+        ASSERT_TRUE(QFile::copy(file.filePath(), killed.filePath(file.fileName())));
+        QFile::copy(file.path() + "/Database.txt", killed.filePath("Database.txt"));
+        GetDataContainer2().RemoveDataItem(picture->GetDataItem());
+        EXPECT_FALSE(QFile::exists(file.filePath())) << "given up by the user";
+    }
+    FindService<TScanner>()->BringBackUnsaved();
+    EXPECT_TRUE(WaitFor([&] { return findPictures().size() == 2 && !FindService<TScanner>()->IsBusy(); }));
 }
 
 TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)

@@ -120,8 +120,11 @@ bool ShowScans(const QStringList& files, const ScanOrder& order)
         }
     });
     for (const QString& file : isWanted ? files : QStringList()) {
+        const DataItemOption origin = OriginOfScan(file);
         ISeriesArea* area = nullptr;
         Synchronize([&] {
+            if (origin == DataItemOption::TemporaryCopy)
+                return; // many pictures may come, which take no place from other images
             const TActiveWindowKeeper keeper;
             area = PrepareSeriesAreaForScan(
                 WindowFor(windowTag).GetSeriesGrid(), GetIDService().GetPatientKey(patient));
@@ -135,7 +138,7 @@ bool ShowScans(const QStringList& files, const ScanOrder& order)
             const auto view = image ? FindView(*image) : nullptr;
             if (!view)
                 return;
-            if (OriginOfScan(file) == DataItemOption::Scanned)
+            if (origin == DataItemOption::Scanned)
                 BeginWithFilters(view);
             view->GetOwner()->ShowView(0);
         });

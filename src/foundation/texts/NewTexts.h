@@ -14,4 +14,9 @@ inline constexpr auto NothingToSendAnonymously = Number(54202);
 inline constexpr auto LeftOutAsDocuments = Number(54201);
 inline constexpr auto MailOfMovedStudy = Number(52928);
 inline constexpr auto ImageOfOther = Number(52929);
+inline constexpr auto RetrievesWereCutOff = Number(54104);
+inline constexpr auto RetrieveDeleted = Number(54103);
+inline constexpr auto StitchingStillRuns = Number(54102);
+inline constexpr auto ImagesStillBeingSent = Number(54101);
+inline constexpr auto NewImagesOfOtherDatabase = Number(54100);
 }
