@@ -197,7 +197,7 @@ public:
     virtual std::unique_ptr<IDBStore> OpenStore(const QString& databaseFile) = 0;
     virtual std::unique_ptr<IDBStore> OpenStoreOn(const TDatabaseItem* item) = 0; // null raises
 
-    // Takes over a file that another program left: stores it in the current database and deletes it when the
+    // Takes over a file that another program left: stores it in the standard database and deletes it when the
     // store has it. One that can't be stored goes to the folder of critical images, and the error is raised.
     virtual TUIDSet ImportFile(const QString& fileName) = 0;
 

@@ -3,6 +3,7 @@
 #include "database/StoreFixture.h"
 #include "database/store/ImageSelection.h"
 #include "foundation/dicom/DicomObject.h"
+#include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "interfaces/FullPath.h"
 #include "support/TestFiles.h"
@@ -32,6 +33,18 @@ void WriteFile(const QString& path, const QByteArray& content)
 
 class Storing : public StoreFixture
 {
+protected:
+    // The one on display is the workstation's own.
+    Storing()
+    {
+        DBPreferences().DBFile = m_file;
+        DBPreferences().PicFolder = m_folder.path();
+    }
+    ~Storing() override
+    {
+        DBPreferences().DBFile = QString();
+        DBPreferences().PicFolder = QString();
+    }
 };
 
 TEST_F(Storing, ImagesGetTheirPlacesAndKeepTheirNumbers)

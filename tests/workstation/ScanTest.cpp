@@ -8,9 +8,11 @@
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/PixelRange.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
@@ -18,6 +20,7 @@
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "support/TestFiles.h"
 #include "support/TestTiff.h"
 #include "support/WaitFor.h"
 #include "viewer/index/PicIndex.h"
@@ -231,6 +234,44 @@ TEST_F(Scans, AreStoredBesideTheirStudy)
     EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
 }
 
+}
+
+// The user may only have looked into it.
+TEST_F(Scans, GoToAnotherDatabaseOnlyWhenTheUserMeansIt)
+{
+    const TDatabaseItem other{"Teaching", m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
+    CreateImageDatabase(other.databaseFilepath);
+    MultiDatabaseConfig().Databases = std::vector{other};
+    MultiDatabaseConfig().ImageDatabase = other;
+    const auto back = qScopeGuard([] {
+        MultiDatabaseConfig().ImageDatabase = std::nullopt;
+        MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+        GetDataBase()->DeletePatient({.patient = {{"9", "Roe^Jane"}}}, true);
+    });
+    {
+        const TMessageAnswers user{Answer::Cancel, Answer::Ok};
+        EXPECT_FALSE(EnterPatient(*GetViewerWindows()->GetWindow(0), nullptr));
+        ASSERT_EQ(user.Texts().size(), 1);
+        EXPECT_TRUE(user.Texts()[0].contains("Teaching")) << user.Texts()[0].toStdString();
+        for (int time = 0; time < 2; ++time)
+            EXPECT_TRUE(MayFillDatabase(other.databaseFilepath, "1.2"));
+        EXPECT_EQ(user.Texts().size(), 2) << "once for each study";
+        EXPECT_TRUE(MayFillDatabase(MultiDatabaseConfig().GetStandardDatabase().databaseFilepath, "1.3"));
+    }
+
+    // Another program leaves an image meanwhile.
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("CT_small.dcm"), {.loadPixelData = true});
+    image.Data().SetString(tag::PatientName, "Roe^Jane");
+    image.Data().SetString(tag::PatientID, "9");
+    const QString file = m_folder.filePath("left.dcm");
+    image.SaveToFile(file);
+    const QString stored = GetDataBase()->ImportFile(file).storagePath;
+    const QString pictures = PicturesOf(MultiDatabaseConfig().GetStandardDatabase());
+    EXPECT_TRUE(stored.startsWith(pictures)) << stored.toStdString();
+    const auto item = GetDataContainer2().GetDataLoader().CreateDataItem(stored);
+    ASSERT_TRUE(item);
+    EXPECT_EQ(item->GetPictureFolder(), pictures) << "where its measurements are kept";
 }
 
 // Also of images that other rooms bring.

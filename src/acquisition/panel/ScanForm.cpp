@@ -4,6 +4,7 @@
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/Scanner.h"
+#include "browser/correct/PatientCommands.h"
 #include "browser/queue/SendViews.h"
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
@@ -46,6 +47,11 @@ std::vector<std::shared_ptr<TInstance>> GetUnsavedScans()
     auto images = GetDataContainer2().GetUnsavedInstances();
     std::erase_if(images, [](const auto& image) { return !IsScan(*image->GetDataItem()); });
     return images;
+}
+
+bool MayScan(const std::optional<ScanOrder>& order)
+{
+    return order && MayFillDatabase(order->database.file, order->study.studyInstanceUID);
 }
 
 // A backup names the patient for whom its images were made.
@@ -177,7 +183,7 @@ void TScanForm::ScanOrCancel()
     const auto order = m_studies->MakeOrder();
     const bool isForNext = order && scanner->CanTurnTo(*order);
     if (!scanner->GetOrder() || isForNext) {
-        if (const auto meant = m_studies->AskOrder()) {
+        if (const auto meant = m_studies->AskOrder(); MayScan(meant)) {
             m_sinceStart.start();
             scanner->Scan(*meant);
         }
@@ -195,6 +201,8 @@ void TScanForm::TakeAnnouncedImages()
     auto order = m_studies->MakeOrder();
     const IViewerWindow* const active = GetGUIManager()->GetActive()->window;
     if (!isVisible() || !order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
+        return;
+    if (!MayScan(order))
         return;
     const bool isKnown = order->scanner.program.isEmpty() || GetScanner()->IsKnownFor(*order);
     order->scanner.program.clear(); // they are there
@@ -215,7 +223,7 @@ void TScanForm::FillBackups(QMenu& menu)
         connect(entry, &QAction::triggered, this, [this, backup] {
             Guarded([&] {
                 const auto order = m_studies->MakeOrder();
-                if (order && IsMeantFor(backup, order->patient))
+                if (order && IsMeantFor(backup, order->patient) && MayScan(order))
                     GetScanner()->ImportBackup(*order, backup);
             });
         });

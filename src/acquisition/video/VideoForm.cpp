@@ -2,6 +2,7 @@
 
 #include "acquisition/panel/StudyChooser.h"
 #include "acquisition/video/VideoCapture.h"
+#include "browser/correct/PatientCommands.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
@@ -177,7 +178,7 @@ void TVideoForm::Capture()
     if (capture->GetState() == VideoState::Recording)
         return capture->StopRecording();
     const auto order = m_studies->AskOrder();
-    if (!order)
+    if (!order || !MayFillDatabase(order->database.file, order->study.studyInstanceUID))
         return;
     m_isSingle->isChecked() ? capture->TakeImage(*order) : capture->StartRecording(*order);
 }

@@ -4,7 +4,12 @@
 #include "browser/correct/Reports.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
+#include "foundation/dicom/DicomUID.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/folders/DatabaseName.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 
@@ -35,6 +40,23 @@ TImageKeys ActiveStudy(const CommandContext& context)
 
 }
 
+bool MayFillDatabase(const QString& databaseFile, const QString& studyInstanceUID)
+{
+    static QSet<QString> confirmed; // studies
+    const auto isIt = [file = ParseDatabaseName(databaseFile)](const TDatabaseItem& item) {
+        return ParseDatabaseName(item.databaseFilepath) == file;
+    };
+    const TDatabaseItem standard = MultiDatabaseConfig().GetStandardDatabase();
+    const std::vector<TDatabaseItem> others = MultiDatabaseConfig().Databases;
+    const auto other = std::ranges::find_if(others, isIt);
+    if (other == others.end() || isIt(standard) || confirmed.contains(studyInstanceUID))
+        return true;
+    if (!AskOkCancel(Text(text::NewImagesOfOtherDatabase).arg(other->name, standard.name)))
+        return false;
+    confirmed.insert(studyInstanceUID);
+    return true;
+}
+
 bool MayEnterPatient()
 {
     const auto container = FindService<IDataContainer2>();
@@ -45,7 +67,11 @@ std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent)
 {
     if (!MayEnterPatient())
         throw Exception(Text(text::CloseImagesFirst));
-    TNewPatientForm form(PatientTask::NewPatient, {}, TDBStudy(), window, parent);
+    TDBStudy study;
+    study.studyInstanceUID = NewDicomUID();
+    if (!MayFillDatabase(GetApplication()->GetDatabaseFile(), study.studyInstanceUID))
+        return {};
+    TNewPatientForm form(PatientTask::NewPatient, {}, study, window, parent);
     if (form.exec() != QDialog::Accepted)
         return {};
     ShowAsCurrent(KeysOf(form.GetPatient(), form.GetStudy()));

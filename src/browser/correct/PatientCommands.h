@@ -10,6 +10,10 @@
 class IViewerWindow;
 class QWidget;
 
+// Before something new is stored for a study. Who has only looked into another database than the standard one
+// doesn't mean to fill it: he is asked, once for each study.
+bool MayFillDatabase(const QString& databaseFile, const QString& studyInstanceUID);
+
 // Not while images are loaded: new ones would come to the new patient.
 bool MayEnterPatient();
 inline constexpr char kEnterPatientCommand[] = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}";

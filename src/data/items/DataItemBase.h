@@ -2,8 +2,7 @@
 #pragma once
 
 #include "data/items/SmallPic.h"
-#include "foundation/services/PluginServices.h"
-#include "interfaces/Application.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "interfaces/DataItem.h"
 
 #include <mutex>
@@ -19,9 +18,8 @@ public:
         : Base(std::forward<Arguments>(arguments)...)
         , m_fileName(fileName)
         , m_identity(identity)
+        , m_pictureFolder(PictureFolderFor(fileName))
     {
-        if (const auto application = FindService<IApplication>())
-            m_pictureFolder = application->GetPicDir();
     }
 
     QString GetFileName() const override { return Read(m_fileName); }
@@ -80,7 +78,7 @@ private:
     std::any m_userValue;
     std::any m_ownerLink;
     IDataItem::ViewSettings m_lastViewSettings;
-    QString m_pictureFolder; // never changes
+    const QString m_pictureFolder;
     std::shared_ptr<IFullPath> m_fullPath;
     QDateTime m_studyDate;
     QString m_studyRelation;

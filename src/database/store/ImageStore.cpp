@@ -136,9 +136,11 @@ std::unique_ptr<IDBStore> TImageStore::OpenStoreOn(const TDatabaseItem* item)
     return std::make_unique<TDBStore>(item->databaseFilepath, PicturesOf(*item), SmallPicsOf(*item));
 }
 
+// Nobody has chosen where it goes: the user may only look into another database.
 TUIDSet TImageStore::ImportFile(const QString& fileName)
 {
-    const auto store = OpenStore(GetApplication()->GetDatabaseFile());
+    const TDatabaseItem standard = MultiDatabaseConfig().GetStandardDatabase();
+    const auto store = OpenStoreOn(&standard);
     try {
         store->Store(fileName);
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {

@@ -2,9 +2,11 @@
 
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
+#include "foundation/services/PluginServices.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/DatabasePreferences.h"
+#include "interfaces/Application.h"
 
 #include <QDir>
 #include <QFileInfo>
@@ -118,6 +120,19 @@ QString PicturesOf(const TDatabaseItem& item)
 QString SmallPicsOf(const TDatabaseItem& item)
 {
     return FolderBelow(item, "SmallPic");
+}
+
+QString PictureFolderFor(const QString& fileName)
+{
+    const auto application = FindService<IApplication>();
+    const QString shown = application ? application->GetPicDir() : QString();
+    const QString file = QDir::cleanPath(fileName);
+    if (shown.isEmpty() || file.startsWith(shown))
+        return shown;
+    for (const TDatabaseItem& item : MultiDatabaseConfig().GetAllDatabases())
+        if (const QString pictures = PicturesOf(item); file.startsWith(pictures))
+            return pictures;
+    return shown;
 }
 
 QString PathNameOfDatabase(const QString& pictures)

@@ -38,6 +38,9 @@ inline TMultiDatabaseConfig& MultiDatabaseConfig()
 QString PicturesOf(const TDatabaseItem& item);
 QString SmallPicsOf(const TDatabaseItem& item);
 
+// Of the database in whose folder the file lies; for others that of the one on display.
+QString PictureFolderFor(const QString& fileName);
+
 // What is made for a database among files of others begins with its name, made fit for a path. Nothing stands
 // for the standard database. The database is known by its picture folder.
 QString PathNameOfDatabase(const QString& pictures);
