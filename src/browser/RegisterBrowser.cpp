@@ -44,6 +44,7 @@ void RegisterBrowser()
 {
     const auto lists = std::make_shared<TPatientLists>();
     TPluginServices::Instance().Register<IPatientLists>(lists);
+    TPluginServices::Instance().Register(UnfinishedSending());
     AddPages({RulesPage()});
     GetPluginManager()->AddCommands(PatientCommands());
     GetPluginManager()->AddCommands({

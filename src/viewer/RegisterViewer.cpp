@@ -5,6 +5,7 @@
 #include "viewer/cad/CyclopusForm.h"
 #include "viewer/cutter/CutterTool.h"
 #include "viewer/exchange/ExchangeCommands.h"
+#include "viewer/exchange/Stitching.h"
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/mammo/MammaMRReport.h"
 #include "viewer/mammo/MammoCommands.h"
@@ -25,11 +26,19 @@ void RegisterViewerCommands()
 {
     RegisterPicIndex();
     RegisterStack();
+    TPluginServices::Instance().Register(UnfinishedStitching());
     const auto manager = GetPluginManager();
     manager->AddPanels({CyclopusPanel()});
     for (const auto table : {
-             WindowCommands, SeriesCommands, LayoutCommands, ProtocolCommands, MammoCommands,
-             MammaMRReportCommands, ExchangeCommands, CutterCommands, MPRCommands,
+             WindowCommands,
+             SeriesCommands,
+             LayoutCommands,
+             ProtocolCommands,
+             MammoCommands,
+             MammaMRReportCommands,
+             ExchangeCommands,
+             CutterCommands,
+             MPRCommands,
          })
         manager->AddCommands(table());
 }

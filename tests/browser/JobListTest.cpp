@@ -1,5 +1,6 @@
 #include "browser/queue/JobListForm.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Messages.h"
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
 #include "support/TestFiles.h"
@@ -86,6 +87,10 @@ TEST(JobListForm, SendsFourAtATimeTheMostUrgentFirst)
     answers = 1;
     ASSERT_TRUE(WaitFor([&] { return called() == 5; }));
     EXPECT_EQ(callers[4], "HIGH");
+    {
+        const TMessageAnswers user{Answer::No};
+        EXPECT_FALSE(form.MayEnd()) << "the program";
+    }
     answers = 2;
     ASSERT_TRUE(WaitFor([&] { return called() == 6; }));
     EXPECT_EQ(mostTogether, 4);
@@ -95,5 +100,6 @@ TEST(JobListForm, SendsFourAtATimeTheMostUrgentFirst)
     ASSERT_EQ(models.size(), 2);
     EXPECT_TRUE(WaitFor([&] { return models[1]->rowCount() == 6 && Shown(*models[0]) == "7Failed"; }))
         << Shown(*models[0]).toStdString();
+    EXPECT_TRUE(form.MayEnd()) << "nobody is asked any more";
     EXPECT_THROW(std::async(std::launch::async, [&] { form.AddJob(nullptr); }).get(), Exception);
 }

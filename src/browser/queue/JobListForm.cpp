@@ -1,7 +1,9 @@
 #include "browser/queue/JobListForm.h"
 
 #include "foundation/identity/PersonName.h"
+#include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "network/services/StoreImages.h"
 #include "platform/Exception.h"
@@ -67,6 +69,18 @@ void TJobListForm::AddJob(
     m_jobs.emplace(id, Job{std::move(images), protocol, anonymizerKey});
     ShowJob(id);
     StartNextJob();
+}
+
+// What failed has been told.
+bool TJobListForm::MayEnd() const
+{
+    QStringList nodes;
+    for (const auto& [id, job] : m_jobs)
+        if (job.status != JobStatus::Failed)
+            nodes << job.images->node.calledAETitle;
+    nodes.removeDuplicates();
+    return nodes.isEmpty()
+        || AskYesNo(Text(text::ImagesStillBeingSent).arg(nodes.join(QStringLiteral(", "))));
 }
 
 void TJobListForm::StartNextJob(int id)

@@ -23,6 +23,8 @@ public:
     // Exception outside the main thread.
     void AddJob(std::unique_ptr<TStoreImages> images, const JobProtocol& protocol = {},
         const QString& anonymizerKey = {});
+    // Asks the user, when the program is about to end, about lists that are on their way.
+    bool MayEnd() const;
 
 private:
     struct Job

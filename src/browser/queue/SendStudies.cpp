@@ -82,6 +82,18 @@ QStringList FindClasses(const std::vector<TImageKeys>& selection, const IConnect
     return classes;
 }
 
+class TSendingAtOnce : public IUnfinishedWork
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("Sending at once"); }
+    bool MayEnd() override { return !jobListForm || jobListForm->MayEnd(); }
+};
+
+}
+
+std::shared_ptr<IUnfinishedWork> UnfinishedSending()
+{
+    return std::make_shared<TSendingAtOnce>();
 }
 
 // The user may change to another database while the dialog is open.

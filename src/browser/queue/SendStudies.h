@@ -2,6 +2,7 @@
 #pragma once
 
 #include "interfaces/DataBase.h"
+#include "interfaces/UnfinishedWork.h"
 
 #include <vector>
 
@@ -13,6 +14,9 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent);
 
 // The jobs of the queue, for the user to watch, restart and delete.
 void ShowSendQueue();
+
+// Lists that are being sent at once would be lost with the program.
+std::shared_ptr<IUnfinishedWork> UnfinishedSending();
 
 // Closes the windows of both kinds of jobs. Part of shut-down.
 void CloseSendWindows();

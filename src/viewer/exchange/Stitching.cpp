@@ -2,6 +2,7 @@
 
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
@@ -10,12 +11,26 @@
 
 #include <QCoreApplication>
 #include <QFileInfo>
+#include <QPointer>
 #include <QProcess>
 #include <QWidget>
 
 namespace {
 
 constexpr int kMostImages = 4;
+
+QPointer<QProcess> running; // only one: the windows wait for it
+
+class TStitching : public IUnfinishedWork
+{
+public:
+    QString GetServiceName() const override { return QStringLiteral("Stitching"); }
+    bool MayEnd() override
+    {
+        return !running || running->state() == QProcess::NotRunning
+            || AskYesNo(Text(text::StitchingStillRuns));
+    }
+};
 
 void LogRefusal(const QString& text)
 {
@@ -64,6 +79,7 @@ void RunWhileWindowsWait(const QString& program, const QStringList& arguments)
         QStringLiteral("Executing external Application. App = %1  CmdLine = %2  WorkDir = \"%3\"")
             .arg(program, arguments.join(u' '), QFileInfo(program).path()));
     auto* process = new QProcess(QCoreApplication::instance());
+    running = process;
     process->setStandardOutputFile(QProcess::nullDevice());
     process->setStandardErrorFile(QProcess::nullDevice());
     const auto end = [process] {
@@ -81,6 +97,11 @@ void RunWhileWindowsWait(const QString& program, const QStringList& arguments)
     });
     GetViewerWindows()->DisableAll();
     process->start(program, arguments);
+}
+
+std::shared_ptr<IUnfinishedWork> UnfinishedStitching()
+{
+    return std::make_shared<TStitching>();
 }
 
 void StitchImages()

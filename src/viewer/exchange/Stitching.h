@@ -1,6 +1,8 @@
 // Radiographs for the program that joins them to one.
 #pragma once
 
+#include "interfaces/UnfinishedWork.h"
+
 #include <QStringList>
 
 #include <memory>
@@ -17,6 +19,9 @@ StitchingChoice ChooseForStitching(const std::vector<std::shared_ptr<IViewItem>>
 
 // Starts the program with these arguments. The viewer windows take no input until it has ended; nobody waits.
 void RunWhileWindowsWait(const QString& program, const QStringList& arguments);
+
+// It ends with the workstation, and what the user does there with it.
+std::shared_ptr<IUnfinishedWork> UnfinishedStitching();
 
 // Gives it the selected radiographs, or all that are on the screen.
 void StitchImages();

@@ -10,10 +10,13 @@
 #include "support/ScopedService.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
+#include "support/WaitFor.h"
+#include "viewer/exchange/Stitching.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/mammo/MammaMRReport.h"
 
 #include <QCoreApplication>
+#include <QProcess>
 
 #include <gtest/gtest.h>
 
@@ -184,6 +187,23 @@ TEST_F(ViewerWindows, GiveTheViewsOfOnePatientAndTellOfTheOthers)
     EXPECT_EQ(collect(second), "b11: 2");
     EXPECT_EQ(CollectPatientViews().others, 0) << "only the active view is chosen";
     EXPECT_TRUE(ConfirmWithoutOthers(CollectPatientViews()));
+}
+
+TEST_F(ViewerWindows, DontEndAProgramThatWorksForThemWithoutAQuestion)
+{
+    windows->CreateViewerWindow();
+    const auto work = UnfinishedStitching();
+    EXPECT_TRUE(work->MayEnd());
+    RunWhileWindowsWait("sleep", {"60"});
+    {
+        const TMessageAnswers user{Answer::No, Answer::Yes};
+        EXPECT_FALSE(work->MayEnd());
+        EXPECT_TRUE(work->MayEnd());
+    }
+    for (auto* process : QCoreApplication::instance()->findChildren<QProcess*>())
+        process->kill();
+    ASSERT_TRUE(WaitFor([&] { return windows->GetWindow(0)->GetWidget()->isEnabled(); }));
+    EXPECT_TRUE(work->MayEnd());
 }
 
 TEST_F(ViewerWindows, HangMammogramsAsReadersExpectThem)
