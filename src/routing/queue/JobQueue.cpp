@@ -3,6 +3,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/records/DBPatient.h"
+#include "database/store/ImageSelection.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "routing/OwnRows.h"
@@ -106,6 +107,15 @@ void ForgetOldKeys(const IConnection& connection)
         .Exec();
 }
 
+bool HasImagesAfter(int id, const TImageKeys& keys, const IConnection& connection)
+{
+    TSqlFilter filter = SelectByKeys(keys, LevelOf(keys));
+    filter.Add(QStringLiteral("inst.id > %1"), id);
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT FIRST 1 inst.id") + JoinedTables(ImageLevel::Image) + filter.Where());
+    return filter.BindTo(query).ExecFirst();
+}
+
 constexpr const char* kIsPending = "status = 'Pending'";
 constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
@@ -124,7 +134,7 @@ std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishe
     return jobs;
 }
 
-void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection)
+bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection)
 {
     TSqlFilter filter;
     AddPatient(filter, request.images.patient.value_or(PatientIdentity()), QStringLiteral("patientname"),
@@ -143,12 +153,15 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             "SELECT FIRST 1 lastsent, unsent, uidkey, corrected, IIF(status IN ('Pending', 'Sending') AND "
             "(retries > 0 OR created > LOCALTIMESTAMP OR "
             "DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
-            "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
+            "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0), status FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
     const int delay = request.delayMinutes + 1; // whole minutes until a time of the day: one may be lost
     const bool hasLast = filter.BindTo(last.Bind("delay", delay)).ExecFirst();
     if (hasLast && last.GetInt(4) != 0)
-        return;
+        return false;
+    if (hasLast && last.GetText(5) == QLatin1String("Finished")
+        && !HasImagesAfter(last.GetInt(0), request.images, connection))
+        return false;
     const int id = AddSendJobRow(request, connection);
     // Without the former key the patient gets another name, under which the node has nothing yet.
     const bool isAnonymous = JobProtocol::Unpack(request.protocol).anonymize;
@@ -162,6 +175,7 @@ void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             .Bind("corrected", last.GetInt(3))
             .Bind("id", id)
             .Exec();
+    return true;
 }
 
 bool RestartJob(const TSendJob& job)

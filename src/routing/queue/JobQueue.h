@@ -13,8 +13,8 @@ std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishe
 inline const QString kRulesOrigin = QStringLiteral("Autorouting");
 
 // Sends a study of which more images may have come since the last job of that description: only what the node
-// doesn't have yet. A job that still waits takes them along.
-void AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection);
+// doesn't have yet. False when that is nothing, or a job that still waits takes them along.
+bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection);
 
 // Sends it again, at once. False when it is just being sent, finished or gone.
 bool RestartJob(const TSendJob& job);

@@ -4,6 +4,7 @@
 #include "database/connection/SqlQuery.h"
 #include "database/store/SendJobs.h"
 #include "foundation/services/Log.h"
+#include "routing/queue/JobQueue.h"
 #include "routing/queue/StationProtocol.h"
 
 namespace {
@@ -13,23 +14,26 @@ void Log(const QString& text)
     LogMessage({}, QStringLiteral("SCU ROUTING"), text, LogLevel::Information);
 }
 
-// Both or neither: a study that was queued isn't queued again.
-void Queue(const IConnection& connection, TWorklistSCURoutingJob& job, const TImageKeys& study)
+// The user may close a study once more after an additional view. False when there is nothing to send.
+bool Queue(const IConnection& connection, TWorklistSCURoutingJob& job, const TImageKeys& study)
 {
-    TSqlTransaction transaction(connection);
-    AddSendJobRow({.images = study,
-                      .priority = QStringLiteral("HIGH"),
-                      .description = BuildJobDescription(QStringLiteral("AETitle: ") + job.forwardToAE,
-                          QStringLiteral("Worklist SCU Routing")),
-                      .aeTitle = job.forwardToAE,
-                      .host = job.host,
-                      .port = job.port,
-                      .protocol = ProtocolAt(job.forwardToAE, job.host, job.port).Pack(),
-                      .retries = 3},
-        connection);
+    const TSendJobRequest request{.images = study,
+        .priority = QStringLiteral("HIGH"),
+        .description = BuildJobDescription(
+            QStringLiteral("AETitle: ") + job.forwardToAE, QStringLiteral("Worklist SCU Routing")),
+        .aeTitle = job.forwardToAE,
+        .host = job.host,
+        .port = job.port,
+        .protocol = ProtocolAt(job.forwardToAE, job.host, job.port).Pack(),
+        .retries = 3};
+    if (job.isProcessed)
+        return AddRestOfStudy(request, connection);
+    TSqlTransaction transaction(connection); // both or neither: else all of it would be queued again
+    AddSendJobRow(request, connection);
     job.isProcessed = true;
     SaveWorklistJob(connection, job);
     transaction.Commit();
+    return true;
 }
 
 }
@@ -44,9 +48,8 @@ int RouteStudy(const QString& patientName, const QString& patientID, const QStri
         LoadWorklistJobs(connection, patientName, patientID, studyInstanceUID);
     Log(QStringLiteral("%1 Items found in WorklistSCU - table.").arg(jobs.size()));
     for (TWorklistSCURoutingJob& job : jobs) {
-        if (job.isProcessed)
+        if (!Queue(connection, job, study))
             continue;
-        Queue(connection, job, study);
         Log(QStringLiteral("DicomSendJob added. Patient=%1 ID=%2 StudInstanceUID=%3")
                 .arg(study.GetPatientName(), study.GetPatientID(), study.studyInstanceUID));
     }

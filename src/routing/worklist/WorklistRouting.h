@@ -20,8 +20,9 @@ struct TWorklistSCURoutingJob
     bool isProcessed = false;
 };
 
-// Queues the study for every entry that isn't processed yet, and answers how many entries there are in all.
-// An error ends it: the entries before it are processed, the others wait for the next call.
+// Queues the study for every entry that isn't processed yet, and for the others what was stored since.
+// Answers how many entries there are in all. An error ends it: the entries before it are processed, the
+// others wait for the next call.
 int RouteStudy(const QString& patientName, const QString& patientID, const QString& studyInstanceUID);
 
 std::vector<TWorklistSCURoutingJob> LoadWorklistJobs(const IConnection& connection,
