@@ -8,7 +8,7 @@ class CopyImages : public StoreFixture
 {
 };
 
-TEST_F(CopyImages, BringsAStudyWithItsMeasurementsAndNamesWhatIsMissing)
+TEST_F(CopyImages, BringsAStudyWithMeasurementsAndFindingsAndNamesWhatIsMissing)
 {
     const ScopedService<IDataBase> service(std::make_shared<TImageStore>());
     const TDatabaseItem other{"Other", m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
@@ -21,6 +21,8 @@ TEST_F(CopyImages, BringsAStudyWithItsMeasurementsAndNamesWhatIsMissing)
     companion.close();
     ASSERT_TRUE(QFile::remove(lost));
 
+    TSqlQuery(GetConnection(), "UPDATE dicinstance SET diagnosis = 'Klasse=II' WHERE tag00080018 = '1'")
+        .Exec();
     const TImageKeys study{.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"};
     const auto copy = [&] { return CopyImagesTo(other, study, [](int, int) {}, {}); };
     const CopiedImages first = copy();
@@ -30,9 +32,10 @@ TEST_F(CopyImages, BringsAStudyWithItsMeasurementsAndNamesWhatIsMissing)
     EXPECT_EQ(copy().present, 1);
     EXPECT_TRUE(QFile::exists(measured)) << "the original stays";
 
-    TSqlQuery rows(GetConnection(other.databaseFilepath), "SELECT tag00080018 FROM dicinstance");
+    TSqlQuery rows(GetConnection(other.databaseFilepath), "SELECT tag00080018, diagnosis FROM dicinstance");
     ASSERT_TRUE(rows.ExecFirst());
     EXPECT_EQ(rows.GetText(0), "1");
+    EXPECT_EQ(rows.GetText(1), "Klasse=II");
     QFile copied(m_folder.filePath("Other/PIC/0/1/M0000001.001"));
     ASSERT_TRUE(copied.open(QFile::ReadOnly));
     EXPECT_EQ(copied.readAll(), "12 mm");

@@ -1,8 +1,8 @@
 #include "database/store/CopyImages.h"
 
+#include "database/connection/FixedConnectionPool.h"
+#include "database/connection/SqlQuery.h"
 #include "database/store/Companions.h"
-#include "database/store/FoundImages.h"
-#include "database/store/ImageSelection.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
@@ -19,13 +19,27 @@ void Report(const QString& text)
 
 }
 
+void CopyFindings(const FoundImage& image, const QString& fromDatabase, const QString& toDatabase)
+{
+    TSqlQuery found(GetConnection(fromDatabase), "SELECT diagnosis FROM dicinstance WHERE id = :id");
+    if (!found.Bind("id", image.record.instanceDBID).ExecFirst() || found.GetText(0).isEmpty())
+        return;
+    TSqlQuery(GetConnection(toDatabase),
+        "UPDATE dicinstance SET diagnosis = :diagnosis WHERE tag00080018 = :image AND "
+        "COALESCE(CHAR_LENGTH(diagnosis), 0) = 0")
+        .Bind("diagnosis", found.GetText(0))
+        .Bind("image", image.record.sopInstanceUID)
+        .Exec();
+}
+
 CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
     const std::function<void(int, int)>& onImage, const std::stop_token& stop)
 {
     const ImageLevel level = LevelOf(keys);
     if (level == ImageLevel::Patient)
         throw Exception(QStringLiteral("Moving complete data of patient is not supported."));
-    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level));
+    const ImageDatabase database = GetCurrentDatabase();
+    const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, level), database);
     if (images.empty())
         throw Exception(level == ImageLevel::Study
                 ? QStringLiteral("Study not found or Study containes zero SopInstances.")
@@ -52,6 +66,7 @@ CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
                 }
                 if (const QString stored = store->GetResult().storagePath; !stored.isEmpty())
                     CopyCompanionFiles(ExpectedPath(image.file), stored);
+                CopyFindings(image, database.file, target.databaseFilepath);
                 ++(isPresent ? result.present : result.copied);
             } else if (image.mediaLabel.isEmpty()) {
                 failure = QStringLiteral("Source file not found");

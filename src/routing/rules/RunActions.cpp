@@ -1,5 +1,6 @@
 #include "routing/rules/RunActions.h"
 
+#include "database/store/CopyImages.h"
 #include "database/store/PictureFolder.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
@@ -98,7 +99,7 @@ void CopyCompanions(const FoundImage& image, const QString& storedPath)
 }
 
 // Answers whether another try may help.
-bool CopyToStore(const FoundImage& image, const TDatabaseItem& target)
+bool CopyToStore(const FoundImage& image, const QString& database, const TDatabaseItem& target)
 {
     const auto path = GetPaths().FindFullPath(image.file, false);
     if (!path->IsResolved()) {
@@ -120,6 +121,7 @@ bool CopyToStore(const FoundImage& image, const TDatabaseItem& target)
             // An earlier try may have ended before the companions.
         }
         CopyCompanions(image, store->GetResult().storagePath);
+        CopyFindings(image, database, target.databaseFilepath);
         return false;
     } catch (const Exception& error) {
         Log(QStringLiteral("Failed - ") + error.Message(), LogLevel::Error);
@@ -208,7 +210,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
     for (const FoundImage& image : images) {
         if (stop.stop_requested())
             throw EAbort(QStringLiteral("The copying was interrupted."));
-        isToRepeat |= CopyToStore(image, *target);
+        isToRepeat |= CopyToStore(image, study.database.file, *target);
     }
     if (isToRepeat)
         throw EAbort(QStringLiteral("Not all images of the study were copied into the database \"%1\".")
