@@ -344,6 +344,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
                     ShowMessage(store->GetWarning(), MessageKind::Warning);
             }},
         {"Unfinished reports", ResumeReports},
+        {"Unfinished retrieves", [] { Guarded(ResumeRetrieves); }},
         {"Scanner", StartAcquisition, StopAcquisition},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},
     });

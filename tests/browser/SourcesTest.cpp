@@ -1,5 +1,7 @@
 // Nobody gets another patient's images, and nothing leaves the screen that is still stored.
 
+#include "browser/FakeSource.h"
+#include "browser/retrieves/Retrieves.h"
 #include "browser/rows/Columns.h"
 #include "browser/sources/DatabaseSource.h"
 #include "browser/sources/NodeSource.h"
@@ -12,6 +14,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/services/Messages.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "network/Provider.h"
@@ -221,6 +224,60 @@ TEST_F(DatabaseSource, ImagesStayLoadedUntilTheDatabaseHasDeletedThem)
     EXPECT_FALSE(IsLoaded(kJohn));
     EXPECT_TRUE(IsLoaded(kOtherJohn));
     EXPECT_EQ(StoredFiles(), QStringList());
+}
+
+TEST_F(DatabaseSource, WhatIsDeletedIsNotRetrievedAnyMore)
+{
+    Store(kJohn);
+    const auto node = std::make_shared<FakeSource>();
+    node->node = "ARCHIVE";
+    node->Hang();
+    const auto rowOf = [](const TestImage& image) {
+        return MoveRequest{.keys = {{tag::PatientName, VR::PN, image.patientName},
+                               {tag::StudyInstanceUID, VR::UI, image.study}},
+            .target = MoveTarget::Database};
+    };
+    const RetrievePtr retrieve = TRetrieves::Instance().Start(node, {rowOf(kJohn), rowOf(kOtherJohn)});
+    EXPECT_EQ(Delete(kJohn), DeleteResult::Deleted);
+    node->Release();
+    ASSERT_TRUE(WaitFor([] { return TRetrieves::Instance().GetLasting().empty(); }));
+    EXPECT_EQ(retrieve->GetRows()[0].state, msCancelled);
+    EXPECT_EQ(retrieve->GetRows()[1].state, msFinished) << "the others still come";
+    EXPECT_FALSE(retrieve->GetProblem().isEmpty()) << "the user hears of it";
+}
+
+// A part of a study would look whole.
+TEST_F(DatabaseSource, WhatAKilledProgramWasRetrievingIsOfferedAgain)
+{
+    QDir(m_folder.path()).mkpath("Temp");
+    const QDir notes(m_folder.filePath("Temp"));
+    const auto listNotes = [&] { return notes.entryList({"Retrieve-*.json"}, QDir::Files); };
+    const std::vector<MoveRequest> rest{{.viewKind = vkPatientView,
+        .depth = 1,
+        .keys = {{tag::PatientName, VR::PN, "Doe^Jane"}, {tag::PatientID, VR::LO, "7"},
+            {tag::StudyInstanceUID, VR::UI, "1.2"}}}};
+    {
+        TRetrieveNote note({"TESTS", "ARCHIVE", "127.0.0.1", 1});
+        note.Write(rest);
+        ASSERT_EQ(listNotes().size(), 1);
+        const TMessageAnswers user;
+        ResumeRetrieves();
+        EXPECT_EQ(user.Texts(), QStringList()) << "it is under way";
+        ASSERT_TRUE(QFile::copy(notes.filePath(listNotes()[0]), notes.filePath("Retrieve-killed.json")));
+    }
+    EXPECT_EQ(listNotes(), QStringList("Retrieve-killed.json"));
+    RetrievePtr ended;
+    const auto listener = std::make_unique<QObject>();
+    QObject::connect(&TRetrieves::Instance(), &TRetrieves::Ended, listener.get(),
+        [&](const RetrievePtr& retrieve) { ended = retrieve; });
+    const TMessageAnswers user{Answer::Yes};
+    ResumeRetrieves();
+    EXPECT_TRUE(user.Texts().join(' ').contains("Doe, Jane (7)")) << user.Texts().join(' ').toStdString();
+    ASSERT_TRUE(WaitFor([&] { return ended != nullptr; }));
+    EXPECT_EQ(ended->GetTarget(), MoveTarget::Database);
+    EXPECT_EQ(ended->GetRows()[0].state, msFailure) << "there is no such node";
+    EXPECT_EQ(user.Texts().size(), 2) << "which the user hears";
+    EXPECT_EQ(listNotes(), QStringList());
 }
 
 TEST_F(DatabaseSource, PatientsWhoShareAStudyStayWhenTheOtherIsDeleted)

@@ -5,6 +5,7 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
 
@@ -30,9 +31,12 @@ TRetrieve::TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveReque
     : m_source(std::move(source))
     , m_requests(std::move(requests))
     , m_rows(m_requests.size())
+    , m_rowStops(m_requests.size())
 {
     if (IsLasting())
         m_progress.emplace();
+    if (const auto node = m_source->GetAddress())
+        m_note = std::make_unique<TRetrieveNote>(*node);
 }
 
 bool TRetrieve::IsLasting() const
@@ -87,14 +91,17 @@ void TRetrieve::Run(const std::stop_token& stop)
 {
     TMoveState rest = msFinished; // else what becomes of the rows that follow
     for (std::size_t i = 0; i < m_requests.size() && !stop.stop_requested(); ++i) {
+        const std::stop_callback stopRow(stop, [&] { m_rowStops[i].request_stop(); });
+        const TMoveState before = rest;
         Row row{.state = rest};
+        NoteRest(i);
         const auto notify = [&](const MoveCounts& counts) {
             row.counts = counts;
             Set(i, {msPending, counts, {}});
         };
         try {
-            if (rest == msFinished)
-                m_source->Move(m_requests[i], notify, stop);
+            if (rest == msFinished && !m_rowStops[i].stop_requested())
+                m_source->Move(m_requests[i], notify, m_rowStops[i].get_token());
         } catch (const EMoveCancelled&) {
             row.state = rest = msCancelled;
         } catch (const EEmptyStudy& error) {
@@ -107,8 +114,29 @@ void TRetrieve::Run(const std::stop_token& stop)
             row.state = msFailure;
             row.problem = QString::fromUtf8(error.what());
         }
+        if (m_rowStops[i].stop_requested() && !stop.stop_requested()) {
+            row = {msCancelled, row.counts, Text(text::RetrieveDeleted)};
+            rest = before;
+        }
         Set(i, row);
     }
+}
+
+void TRetrieve::NoteRest(std::size_t next)
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_note)
+        m_note->Write(std::span(m_requests).subspan(next));
+}
+
+bool TRetrieve::StopRows(const std::function<bool(const TImageKeys&)>& condition)
+{
+    bool isAny = false;
+    const std::vector<Row> rows = GetRows();
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        if (rows[i].state == msPending && condition(ImageKeysOf(m_requests[i].keys)))
+            isAny |= m_rowStops[i].request_stop();
+    return isAny;
 }
 
 void TRetrieve::Set(std::size_t row, const Row& news)
@@ -160,6 +188,7 @@ void TRetrieve::End()
         const std::lock_guard lock(m_mutex);
         m_hasEnded = true;
         m_progress.reset();
+        m_note.reset();
     }
     if (const auto& wish = m_requests.front().wish)
         m_isAsWished = wish->End();
@@ -214,6 +243,14 @@ void TRetrieves::Stop(const RetrievePtr& retrieve)
 {
     retrieve->Cancel();
     End(retrieve);
+}
+
+bool TRetrieves::StopRows(const std::function<bool(const TImageKeys&)>& condition)
+{
+    bool isAny = false;
+    for (const RetrievePtr& retrieve : GetLasting())
+        isAny |= retrieve->StopRows(condition);
+    return isAny;
 }
 
 void TRetrieves::StopAll()

@@ -1,7 +1,7 @@
 // What is on its way from other nodes, discs and databases to this workstation.
 #pragma once
 
-#include "browser/sources/DicomSource.h"
+#include "browser/retrieves/RetrieveNotes.h"
 #include "browser/sources/SourceThreads.h"
 #include "frame/gui/Progress.h"
 
@@ -52,6 +52,8 @@ private:
     friend class TRetrieves;
 
     void Run(const std::stop_token& stop);
+    void NoteRest(std::size_t next);
+    bool StopRows(const std::function<bool(const TImageKeys&)>& condition);
     void Set(std::size_t row, const Row& news);
     void Cancel();
     void End();
@@ -65,6 +67,8 @@ private:
     bool m_isAsWished = true;
     std::optional<TProgress> m_progress;
     std::stop_source m_stop = std::stop_source(std::nostopstate);
+    std::vector<std::stop_source> m_rowStops; // of rows whose images the user has deleted
+    std::unique_ptr<TRetrieveNote> m_note;    // of a lasting one
 };
 
 using RetrievePtr = std::shared_ptr<TRetrieve>;
@@ -83,6 +87,8 @@ public:
     RetrievePtr Start(const std::shared_ptr<TDicomSource>& source, const std::vector<MoveRequest>& requests);
     // What has come stays.
     void Stop(const RetrievePtr& retrieve);
+    // Ends only the rows for which the condition holds, as their images are being deleted. False without any.
+    bool StopRows(const std::function<bool(const TImageKeys&)>& condition);
     void StopAll();
     std::vector<RetrievePtr> GetLasting() const;
     // Asks the user, when the program is about to end.

@@ -2,6 +2,7 @@
 
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/retrieves/LateImages.h"
+#include "browser/retrieves/Retrieves.h"
 #include "browser/sources/RowTranslator.h"
 #include "browser/sources/ViewerWish.h"
 #include "browser/tools/BusyThread.h"
@@ -17,9 +18,11 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
+#include "network/services/Arrivals.h"
 #include "platform/MainThread.h"
 
 #include <QGuiApplication>
@@ -169,6 +172,40 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
     return count;
 }
 
+// Else the rest of a study would still come, and look whole. What is retrieved beside it goes on.
+bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& stored)
+{
+    const std::optional<TDatabaseItem> shown = MultiDatabaseConfig().ImageDatabase;
+    if (shown && *shown != MultiDatabaseConfig().GetStandardDatabase())
+        return false; // they don't come to this one
+    QSet<QString> studies{deleted.studyInstanceUID};
+    for (const FoundImage& image : stored)
+        studies.insert(image.record.studyInstanceUID);
+    const auto isWithin = [](const QString& wanted, const QString& uid) {
+        return wanted.isEmpty() || wanted == uid;
+    };
+    return TRetrieves::Instance().StopRows([&](const TImageKeys& retrieved) {
+        if (retrieved.studyInstanceUID.isEmpty())
+            return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID();
+        return studies.contains(retrieved.studyInstanceUID)
+            && isWithin(deleted.seriesInstanceUID, retrieved.seriesInstanceUID)
+            && isWithin(deleted.sopInstanceUID, retrieved.sopInstanceUID);
+    });
+}
+
+// A node sends what it has begun, also after the end of the retrieve.
+void WaitForLastArrivals()
+{
+    constexpr std::chrono::milliseconds kSilence(500);
+    constexpr int kMostTries = 20;
+    for (int tries = 0; tries < kMostTries; ++tries) {
+        const TArrivals arrivals;
+        std::this_thread::sleep_for(kSilence);
+        if (arrivals.GetImages().isEmpty())
+            return;
+    }
+}
+
 void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
     const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop)
 {
@@ -200,7 +237,12 @@ DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
     const auto done = qScopeGuard([] { QGuiApplication::restoreOverrideCursor(); });
     int count = 0;
-    TBusyThread().Run([&] { count = DeleteStored(level, keys); });
+    const bool isArriving = EndRetrievesOf(keys, stored);
+    TBusyThread().Run([&] {
+        if (isArriving)
+            WaitForLastArrivals();
+        count = DeleteStored(level, keys);
+    });
     if (count <= 0)
         return DeleteResult::Refused;
     GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it

@@ -112,6 +112,8 @@ public:
     virtual int GetRowLimit() const { return 500; }
     // The title of the node that sends what is retrieved; empty where images lie already.
     virtual QString GetNode() const { return {}; }
+    // How the node is reached: a retrieve that a killed program has left is asked for again.
+    virtual std::optional<DicomNode> GetAddress() const { return {}; }
 
     virtual FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) = 0;

@@ -10,6 +10,7 @@ public:
     explicit TDicomQRSource(const DicomNode& node);
 
     QString GetNode() const override { return m_node.calledAETitle; }
+    std::optional<DicomNode> GetAddress() const override { return m_node; }
     FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) override;
     // Returns when the node has sent all. The images come by way of the receiver.
