@@ -9,6 +9,7 @@
 #include "database/records/RJournal.h"
 #include "database/store/Companions.h"
 #include "database/store/KnownImage.h"
+#include "database/store/ShownImage.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
@@ -208,7 +209,6 @@ void WriteJournal(const IDataItem& item, const QString& storedFile)
 TDatabaseImporter::TDatabaseImporter(ImportDialog dialog, WaitForUser waitForUser)
     : m_dialog(dialog)
     , m_waitForUser(std::move(waitForUser))
-    , m_database(GetApplication()->GetDatabaseFile())
 {
 }
 
@@ -240,11 +240,12 @@ FilterSettings TDatabaseImporter::ChangesSince(const IViewItem& view) const
     return changes;
 }
 
-// The user may look at another one than that for whose study the image was made.
-QString TDatabaseImporter::DatabaseOf(const IDataItem& item) const
+// The user may look at another one than that for whose study the image was made, or beside which it was
+// opened.
+QString TDatabaseImporter::DatabaseOf(const IDataItem& item)
 {
     const QString own = DatabaseOfScan(item.GetFileName());
-    return own.isEmpty() ? m_database : own;
+    return own.isEmpty() ? ::DatabaseOf(item).file : own;
 }
 
 QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)

@@ -38,7 +38,7 @@ private:
         FilterSettings changed{}; // by the user
     };
 
-    QString DatabaseOf(const IDataItem& item) const;
+    static QString DatabaseOf(const IDataItem& item);
     QString ImportAsShown(const std::shared_ptr<IDataItem>& item);
     Content TakeContent(const std::shared_ptr<IDataItem>& item);
     QString SeriesOfChanged(const IImageItem& image);
@@ -46,7 +46,6 @@ private:
 
     const ImportDialog m_dialog;
     const WaitForUser m_waitForUser;
-    const QString m_database;
     TUidMapper m_series;
     FilterSettings m_stored; // that the user had changed
 };

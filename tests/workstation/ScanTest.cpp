@@ -6,6 +6,7 @@
 #include "browser/query/WindowWish.h"
 #include "browser/sources/DatabaseSource.h"
 #include "data/container/DataContainer.h"
+#include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
@@ -222,16 +223,26 @@ TEST_F(Scans, BeginWithTheFilterThatTheUserHasChosenLast)
 TEST_F(Scans, AreStoredBesideTheirStudy)
 {
     const ScanOrder order = Enter("Roe^Jane", "6");
+    const QString opened = m_folder.filePath("opened.dcm"); // the same goes for a file of hers
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("CT_small.dcm"), {.loadPixelData = true});
+    image.Data().SetString(tag::PatientName, order.patient.patientName);
+    image.Data().SetString(tag::PatientID, order.patient.patientID);
+    image.Data().SetString(tag::StudyInstanceUID, order.study.studyInstanceUID);
+    image.SaveToFile(opened);
+    const auto unsaved = [] { return GetDataContainer2().GetUnsavedInstances(); };
+    OpenFiles({opened});
+    ASSERT_TRUE(WaitFor([&] { return unsaved().size() == 1; }));
+
     const QString other = m_folder.filePath("other.gdb");
     MultiDatabaseConfig().ImageDatabase = TDatabaseItem{"Other", other, m_folder.path()};
     Scan(order);
     const auto closer = FindService<TStudyCloser>();
-    const auto unsaved = GetDataContainer2().GetUnsavedInstances();
-    ASSERT_EQ(unsaved.size(), 1U);
-    closer->Store({unsaved.front()->GetDataItem()});
+    ASSERT_EQ(unsaved().size(), 2U);
+    closer->Store({unsaved()[0]->GetDataItem(), unsaved()[1]->GetDataItem()});
     ASSERT_TRUE(WaitFor([&] { return !closer->IsBusy(); }));
     MultiDatabaseConfig().ImageDatabase = std::nullopt;
-    EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
+    EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 2);
 }
 
 }
