@@ -42,7 +42,9 @@
 #include "interfaces/ViewItem.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
+#include "viewer/exchange/MakePicture.h"
 #include "viewer/index/PicIndex.h"
+#include "viewer/mpr/VolumeBuilder.h"
 #include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/SmallPicRenderer.h"
 #include "viewer/studies/UnsavedDataDialog.h"
@@ -845,6 +847,20 @@ TEST_F(Studies, AnOpenStudyThatAnotherWorkstationCorrectsGetsItsNewNameAndStaysA
         item->LoadBuffer(0);
         EXPECT_EQ(item->GetAcquisitionStatus(0), TAcquisitionStatus::acqLoaded);
     }
+    const auto first = Supports<IImageItem>(images[0]->GetDataItem());
+    const auto second = Supports<IImageItem>(images[1]->GetDataItem());
+    const auto forget = [&] {
+        for (const auto& item : {first, second}) {
+            item->AdoptBuffer(0);
+            item->ClearBufferIntf(0);
+        }
+    };
+    forget();
+    const auto volume = BuildVolume(
+        {{first, 0}, {second, 1}}, *first, {.first = 0, .last = 1, .sliceCount = 2}, [](double) {}, {});
+    EXPECT_TRUE(volume->slices.back());
+    forget();
+    EXPECT_FALSE(MakePicture(FindView(*images[1]), {.width = 64, .height = 64}).isNull());
     TDicomObject unsaved;
     unsaved.LoadFromFile(own);
     EXPECT_EQ(unsaved.Data().GetString(tag::PatientName), "Roe^Rita");
