@@ -44,13 +44,25 @@ y, x = numpy.mgrid[0:40, 0:60]
 picture = Image.fromarray((x * 3 + y).astype('uint8'))
 exif = Image.Exif()
 exif[0x013B] = 'Erika' # the artist
-photo = io.BytesIO()
-picture.save(photo, 'JPEG', exif=exif, comment=b'owner Erika')
+def jpeg(**more):
+    stream = io.BytesIO()
+    picture.save(stream, 'JPEG', **more)
+    return stream.getvalue()
+photo = jpeg(exif=exif, comment=b'owner Erika')
+pair = jpeg() + jpeg(exif=exif) # as cameras append a second picture
+scans = jpeg(progressive=True)
+at = scans.rindex(b'\xff\xda')
+scans = scans[:at] + b'\xff\xfe\x00\x08Erika ' + scans[at:]
 wavelets = io.BytesIO()
 picture.save(wavelets, 'JPEG2000', no_jp2=True)
 stream = wavelets.getvalue()
 at = stream.index(b'\xff\x52') # a comment before the coding style
-stream = stream[:at] + b'\xff\x64\x00\x0a\x00\x01Erika ' + stream[at:]
+comment = b'\xff\x64\x00\x0a\x00\x01Erika '
+tile = stream.index(b'\xff\x90') # its header has 12 bytes, among them its length
+length = int.from_bytes(stream[tile + 6:tile + 10], 'big')
+tiles = stream[:tile + 6] + (length + len(comment) if length else 0).to_bytes(4, 'big') + stream[tile + 10:tile + 12]
+tiles += comment + stream[tile + 12:] + b'Erika '
+stream = stream[:at] + comment + stream[at:]
 def save(name, pixels, syntax, bits):
     data.Rows, data.Columns, data.BitsAllocated, data.BitsStored, data.HighBit = 40, 60, bits, bits, bits - 1
     data.PixelRepresentation = 0
@@ -60,8 +72,15 @@ def save(name, pixels, syntax, bits):
     data['PixelData'].VR = 'OB' if syntax.is_compressed else 'OW'
     data['PixelData'].is_undefined_length = syntax.is_compressed
     data.save_as(folder + name)
-save('photo.dcm', photo.getvalue(), JPEGBaseline8Bit, 8)
-save('wavelets.dcm', stream, JPEG2000Lossless, 8)
+for name, frame in {'photo': photo, 'pair': pair, 'scans': scans}.items():
+    save(name + '.dcm', frame, JPEGBaseline8Bit, 8)
+file = io.BytesIO()
+picture.save(file, 'JPEG2000', no_jp2=False)
+file = file.getvalue()
+at = file.index(b'jp2c') - 4 # a box before the picture
+file = file[:at] + b'\0\0\0\x0exml Erika ' + file[at:]
+for name, frame in {'wavelets': stream, 'tiles': tiles, 'file': file}.items():
+    save(name + '.dcm', frame, JPEG2000Lossless, 8)
 letters = Image.new('L', (60, 40)) # in the four bits above the grey values
 letters.paste(1, (5, 5, 30, 20))
 save('overlay.dcm', ((x * 60 + y) | numpy.array(letters).astype('uint16') << 13).astype('uint16').tobytes(),
@@ -154,7 +173,7 @@ TEST(Anonymizer, NothingIsHiddenInThePixels)
 {
     const QTemporaryDir folder;
     RunPython(kHide, {folder.path(), PydicomFile("CT_small.dcm")});
-    for (const char* name : {"photo", "wavelets", "overlay"}) {
+    for (const char* name : {"photo", "pair", "scans", "wavelets", "tiles", "file", "overlay"}) {
         const QString source = folder.filePath(QLatin1String(name) + ".dcm");
         const QString target = folder.filePath("anonymous.dcm");
         EXPECT_NE(RunPython(kCompare, {source, source}), "") << name << " hides nothing";

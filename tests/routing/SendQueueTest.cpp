@@ -1,8 +1,10 @@
+#include "data/codecs/TransferSyntaxConverter.h"
 #include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
 #include "foundation/texts/NewTexts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
+#include "routing/queue/Compression.h"
 #include "routing/queue/ImageSender.h"
 #include "routing/queue/JobFile.h"
 #include "routing/queue/JobSender.h"
@@ -670,6 +672,41 @@ TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
     EXPECT_TRUE(patients[4].startsWith("ANON-"));
     EXPECT_EQ(Received().count(original), 4);
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
+}
+
+// Older devices keep texts above the grey values, and lossless compression keeps whole words.
+TEST_F(SendQueue, AnonymousImagesHideNothingInTheirSpareBitsHoweverTheyAreCompressed)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    const QString stored = m_folder.filePath("stored.dcm");
+    const QString plain = m_folder.filePath("plain.dcm");
+    Write({}, source);
+    TDicomObject image;
+    image.LoadFromFile(source);
+    image.Data().SetInt(tag::BitsStored, 12);
+    image.Data().SetInt(tag::HighBit, 11);
+    QByteArray grey;
+    QByteArray withText;
+    for (int i = 0; i < 64; ++i) {
+        grey += char(i) + QByteArray(1, char(i % 16));
+        withText += char(i) + QByteArray(1, char(i % 16 | (i % 3 == 0 ? 0x20 : 0)));
+    }
+    image.Data().Put(TElement::CreateFromData(tag::PixelData, withText, VR::OW));
+    image.SaveToFileAs(source, syntax::ExplicitLittleEndian);
+    for (const char* syntax : {syntax::ExplicitLittleEndian, syntax::ExplicitBigEndian, syntax::JpegLossless,
+             syntax::JpegLosslessFirst, syntax::Jpeg2000Lossless, syntax::PrivateBzip}) {
+        ConvertTransferSyntax(source, stored, syntax);
+        for (const int compression : {0, 1, 2}) {
+            const TOutgoingCopy copy(stored, FormOf({.compression = compression, .anonymize = true}, "key"));
+            TDicomObject sent;
+            sent.LoadFromFile(copy.GetPath());
+            const QString chosen = QLatin1String(CompressionOf(compression).transferSyntax);
+            EXPECT_EQ(sent.GetTransferSyntax(), chosen.isEmpty() ? QLatin1String(syntax) : chosen);
+            ConvertTransferSyntax(copy.GetPath(), plain, syntax::ExplicitLittleEndian);
+            sent.LoadFromFile(plain);
+            EXPECT_TRUE(sent.ReadFrameBytes(0) == grey) << syntax << ' ' << compression;
+        }
+    }
 }
 
 TEST_F(SendQueue, ImagesThatCannotBeCompressedGoAllTheSame)

@@ -7,8 +7,9 @@
 // By the basic profile of DICOM PS3.15, Annex E. The same key replaces UIDs and the patient's ID always
 // alike, so that images keep together; without it nobody finds the original again. An object that is
 // anonymous already keeps its ID and UIDs, or workstations that forward it to each other would never come to
-// rest. Raises ENeverAnonymous for a document, and EAbort for an image that may have letters within its
-// pixels, unless somebody has looked at those that usually do.
+// rest. Of compressed pixels it removes only what lies beside them (see MayHideInCompression). Raises
+// ENeverAnonymous for a document, and EAbort for an image that may have letters within its pixels, unless
+// somebody has looked at those that usually do.
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked = false);
 
 // By its kind: another image of the study may be anonymous.

@@ -5,12 +5,10 @@
 #include <QtEndian>
 
 #include <cstring>
-#include <span>
 
 namespace {
 
 constexpr qsizetype kItemHeader = 8;
-constexpr std::uint8_t kMark = 0xFF; // begins each marker of JPEG and of JPEG 2000
 
 struct Fragment
 {
@@ -48,83 +46,266 @@ bool IsJpeg2000(QByteArrayView frame)
     return frame.startsWith("\xFF\x4F\xFF\x51");
 }
 
-// These tell how colours are to be read.
-bool IsOfPicture(std::uint8_t marker, QByteArrayView text)
+// Some programs don't take the picture out of its file.
+bool IsJpeg2000File(QByteArrayView frame)
 {
-    return (marker == 0xE0 && text.startsWith("JFIF")) || (marker == 0xE8 && text.startsWith("mrfx"))
-        || (marker == 0xEE && text.startsWith("Adobe"));
+    return frame.startsWith(QByteArrayView("\0\0\0\x0CjP", 6));
 }
 
-bool IsNote(std::uint8_t marker, QByteArrayView text, bool isJpeg2000)
+bool IsPicture(QByteArrayView frame)
 {
-    if (isJpeg2000)
-        return marker == 0x64;
-    return marker == 0xFE || (marker >= 0xE0 && marker <= 0xEF && !IsOfPicture(marker, text));
+    return IsJpeg(frame) || IsJpeg2000(frame) || IsJpeg2000File(frame);
 }
 
-// All that comes before the first compressed pixels.
-void BlankNotes(QByteArray& frame)
+// Each begins with this byte, in JPEG and in JPEG 2000.
+constexpr char kMark = '\xFF';
+constexpr qsizetype kMarkerSize = 2;
+
+namespace marker {
+constexpr std::uint8_t End = 0xD9; // of the picture, in both
+// JPEG
+constexpr std::uint8_t Scan = 0xDA;
+constexpr std::uint8_t Comment = 0xFE;
+// JPEG 2000
+constexpr std::uint8_t Size = 0x51;
+constexpr std::uint8_t Comment2000 = 0x64;
+constexpr std::uint8_t Tile = 0x90;
+constexpr std::uint8_t TileData = 0x93;
+}
+
+// A marker with what belongs to it. Behind that of the end comes what is no part of the picture.
+struct Segment
 {
-    constexpr qsizetype kMarker = 2;
-    const bool isJpeg2000 = IsJpeg2000(frame);
-    const std::uint8_t pixels = isJpeg2000 ? 0x90 : 0xDA;
-    for (qsizetype at = kMarker; at + 2 * kMarker <= frame.size();) {
-        const auto marker = std::uint8_t(frame[at + 1]);
-        if (std::uint8_t(frame[at]) != kMark)
-            break;
-        if (marker == pixels)
-            return;
-        if (marker == kMark) { // a filler
-            ++at;
-            continue;
-        }
-        const qsizetype size = qFromBigEndian<std::uint16_t>(frame.constData() + at + kMarker);
-        const qsizetype text = at + 2 * kMarker;
-        const qsizetype end = at + kMarker + size;
-        if (size < 2 || end > frame.size())
-            break;
-        if (IsNote(marker, QByteArrayView(frame).sliced(text, end - text), isJpeg2000))
-            std::memset(frame.data() + text, 0, end - text);
-        at = end;
-    }
+    std::uint8_t marker;
+    QByteArrayView text;
+};
+
+[[noreturn]] void RaiseDamaged()
+{
     throw EAbort(QStringLiteral("The image can't be made anonymous: its compressed pixels are damaged."));
 }
 
+// Among compressed pixels other bytes follow the mark, and some markers that only separate them.
+qsizetype FindEndOfScan(QByteArrayView frame, qsizetype at)
+{
+    const auto isMarker = [](std::uint8_t code) {
+        return code >= 0xC0 && code != 0xFF && !(code >= 0xD0 && code <= 0xD7);
+    };
+    for (at = frame.indexOf(kMark, at); at >= 0 && at + 1 < frame.size(); at = frame.indexOf(kMark, at + 1))
+        if (isMarker(frame[at + 1]))
+            return at;
+    return frame.size();
+}
+
+// A part of a tile tells its length, unless it is the last one.
+qsizetype FindEndOfTile(QByteArrayView frame, qsizetype begin)
+{
+    constexpr qsizetype kLength = 6; // where it stands
+    const qsizetype length =
+        begin + 10 <= frame.size() ? qFromBigEndian<std::uint32_t>(frame.data() + begin + kLength) : 0;
+    const qsizetype end = length > 0 ? begin + length : frame.indexOf("\xFF\xD9", begin);
+    return end < 0 ? frame.size() : std::min(end, frame.size());
+}
+
+Segment SegmentAt(QByteArrayView frame, qsizetype at)
+{
+    const qsizetype text = at + 2 * kMarkerSize;
+    const qsizetype size =
+        text <= frame.size() ? qFromBigEndian<std::uint16_t>(frame.data() + at + kMarkerSize) : 0;
+    if (size < kMarkerSize || text + size - kMarkerSize > frame.size())
+        RaiseDamaged();
+    return {std::uint8_t(frame[at + 1]), frame.sliced(text, size - kMarkerSize)};
+}
+
+// A picture that was cut off ends with the frame.
+std::vector<Segment> SegmentsOf(QByteArrayView frame)
+{
+    std::vector<Segment> segments;
+    const bool isJpeg2000 = IsJpeg2000(frame);
+    bool hasPixels = false;
+    qsizetype endOfTile = 0;
+    for (qsizetype at = kMarkerSize; at + kMarkerSize <= frame.size();) {
+        const auto code = std::uint8_t(frame[at + 1]);
+        if (frame[at] != kMark) {
+            if (!hasPixels)
+                RaiseDamaged();
+            segments.push_back({marker::End, frame.sliced(at)}); // the marker was forgotten
+            return segments;
+        }
+        if (code == marker::End) {
+            segments.push_back({code, frame.sliced(at + kMarkerSize)});
+            return segments;
+        }
+        if (code == std::uint8_t(kMark)) { // a filler
+            ++at;
+        } else if (isJpeg2000 && code == marker::TileData) {
+            if (endOfTile <= at)
+                RaiseDamaged();
+            at = endOfTile;
+            hasPixels = true;
+        } else {
+            segments.push_back(SegmentAt(frame, at));
+            if (isJpeg2000 && code == marker::Tile)
+                endOfTile = FindEndOfTile(frame, at);
+            at = segments.back().text.end() - frame.begin();
+            if (!isJpeg2000 && code == marker::Scan) {
+                at = FindEndOfScan(frame, at);
+                hasPixels = true;
+            }
+        }
+    }
+    if (!hasPixels)
+        RaiseDamaged();
+    return segments;
+}
+
+// The file consists of boxes. Those that the picture doesn't need count as comments.
+std::vector<Segment> SegmentsOfFile(QByteArrayView file)
+{
+    constexpr qsizetype kHeader = 8; // length and kind
+    std::vector<Segment> segments;
+    for (qsizetype at = 0; at + kHeader <= file.size();) {
+        const qsizetype told = qFromBigEndian<std::uint32_t>(file.data() + at);
+        const qsizetype length = told == 0 ? file.size() - at : told; // the last one needn't tell
+        if (length < kHeader || at + length > file.size())
+            RaiseDamaged();
+        const QByteArrayView kind = file.sliced(at + 4, 4);
+        const QByteArrayView content = file.sliced(at + kHeader, length - kHeader);
+        if (kind == "jp2c")
+            std::ranges::copy(SegmentsOf(content), std::back_inserter(segments));
+        else if (kind != "jP  " && kind != "ftyp" && kind != "jp2h")
+            segments.push_back({marker::Comment2000, content});
+        at += length;
+    }
+    return segments;
+}
+
+// These tell how colours are to be read.
+bool IsOfPicture(const Segment& segment)
+{
+    return (segment.marker == 0xE0 && segment.text.startsWith("JFIF"))
+        || (segment.marker == 0xE8 && segment.text.startsWith("mrfx"))
+        || (segment.marker == 0xEE && segment.text.startsWith("Adobe"));
+}
+
+bool IsNote(const Segment& segment, bool isJpeg2000)
+{
+    if (segment.marker == marker::End)
+        return true;
+    if (isJpeg2000)
+        return segment.marker == marker::Comment2000;
+    return segment.marker == marker::Comment
+        || (segment.marker >= 0xE0 && segment.marker <= 0xEF && !IsOfPicture(segment));
+}
+
+std::vector<Segment> SegmentsOfFrame(QByteArrayView frame)
+{
+    return IsJpeg2000File(frame) ? SegmentsOfFile(frame) : SegmentsOf(frame);
+}
+
+QByteArray WithoutNotes(const QByteArray& frame)
+{
+    QByteArray clean = frame;
+    for (const Segment& segment : SegmentsOfFrame(frame))
+        if (IsNote(segment, !IsJpeg(frame)))
+            std::memset(clean.data() + (segment.text.data() - frame.constData()), 0, segment.text.size());
+    return clean;
+}
+
+// How many bits a sample of the compressed picture has.
+int PrecisionOf(QByteArrayView frame)
+{
+    constexpr qsizetype kPlaceIn2000 = 36;
+    for (const auto& [code, text] : SegmentsOfFrame(frame)) {
+        if (!IsJpeg(frame)) {
+            if (code == marker::Size && text.size() > kPlaceIn2000)
+                return (text[kPlaceIn2000] & 0x7F) + 1;
+            continue;
+        }
+        const bool isTable = code == 0xC4 || code == 0xC8 || code == 0xCC;
+        const bool isFrame = (code >= 0xC0 && code <= 0xCF && !isTable) || code == 0xF7;
+        if (isFrame && !text.isEmpty())
+            return std::uint8_t(text[0]);
+    }
+    RaiseDamaged();
+}
+
 // A frame may lie in several fragments.
-void CleanFrames(QByteArray& value)
+std::vector<std::vector<Fragment>> FramesOf(const QByteArray& value, std::size_t count)
 {
     const std::vector<Fragment> fragments = FragmentsOf(value);
     const auto begins = [&](const Fragment& fragment) {
         const QByteArrayView bytes = QByteArrayView(value).sliced(fragment.begin, fragment.size);
-        return IsJpeg(bytes) || IsJpeg2000(bytes);
+        return fragments.size() == count || (count > 1 && IsPicture(bytes));
     };
-    for (std::size_t first = 0; first < fragments.size();) {
-        std::size_t last = first + 1;
-        while (last < fragments.size() && !begins(fragments[last]))
-            ++last;
-        const std::span parts(fragments.begin() + first, last - first);
-        first = last;
-        if (!begins(parts.front()))
+    std::vector<std::vector<Fragment>> frames;
+    for (const Fragment& fragment : fragments) {
+        if (frames.empty() || begins(fragment))
+            frames.emplace_back();
+        frames.back().push_back(fragment);
+    }
+    return frames;
+}
+
+std::size_t CountFrames(const TDataset& data)
+{
+    return std::max<std::int64_t>(data.GetInt(tag::NumberOfFrames, 1), 1);
+}
+
+QByteArray Join(const QByteArray& value, const std::vector<Fragment>& parts)
+{
+    QByteArray frame;
+    for (const Fragment& part : parts)
+        frame += QByteArrayView(value).sliced(part.begin, part.size);
+    return frame;
+}
+
+// Answers whether there was something.
+bool CleanFrames(QByteArray& value, std::size_t count)
+{
+    bool isChanged = false;
+    for (const std::vector<Fragment>& parts : FramesOf(value, count)) {
+        const QByteArray frame = Join(value, parts);
+        if (!IsPicture(frame))
             continue; // run lengths and the like hold nothing but pixels
-        QByteArray frame;
-        for (const Fragment& part : parts)
-            frame += value.sliced(part.begin, part.size);
-        BlankNotes(frame);
-        const char* source = frame.constData();
+        const QByteArray clean = WithoutNotes(frame);
+        isChanged |= clean != frame;
+        const char* source = clean.constData();
         for (const Fragment& part : parts) {
             std::memcpy(value.data() + part.begin, source, part.size);
             source += part.size;
         }
     }
+    return isChanged;
 }
 
+// Where the grey value lies in a word that has room for more.
+struct ValueBits
+{
+    int allocated;
+    int stored;
+    int high;
+};
+
+std::optional<ValueBits> FindSpareBits(const TDataset& data)
+{
+    const auto allocated = int(data.GetInt(tag::BitsAllocated));
+    const auto stored = int(data.GetInt(tag::BitsStored));
+    const auto high = data.Find(tag::HighBit) ? int(data.GetInt(tag::HighBit)) : stored - 1;
+    const bool hasSpareBits = (allocated == 8 || allocated == 16) && stored > 0 && stored < allocated
+        && high >= stored - 1 && high < allocated;
+    return hasSpareBits ? std::optional(ValueBits{allocated, stored, high}) : std::nullopt;
+}
+
+// Answers whether there was something.
 template <class Word>
-void CleanWords(QByteArray& value, int stored, int high, bool isSigned, std::int64_t padding)
+bool CleanWords(QByteArray& value, int stored, int high, bool isSigned, std::int64_t padding)
 {
     const int low = high + 1 - stored;
     const auto mask = Word(((1u << stored) - 1) << low);
     const auto sign = Word(1u << high);
     const auto above = Word(~((1u << (high + 1)) - 1));
+    bool isChanged = false;
     for (qsizetype i = 0; i + qsizetype(sizeof(Word)) <= value.size(); i += sizeof(Word)) {
         const auto word = qFromLittleEndian<Word>(value.constData() + i);
         if (word == Word(padding)) // may lie outside of what an image can hold, so that nothing is like it
@@ -132,32 +313,47 @@ void CleanWords(QByteArray& value, int stored, int high, bool isSigned, std::int
         Word clean = word & mask;
         if (isSigned && (word & sign))
             clean |= above; // for those who read the whole word as a number
+        isChanged |= clean != word;
         qToLittleEndian<Word>(clean, value.data() + i);
     }
+    return isChanged;
 }
 
 }
 
-void RemovePixelSecrets(TDataset& data)
+bool MayHideInCompression(const TDataset& data)
+{
+    const TElement* const pixels = data.Find(tag::PixelData);
+    const std::optional<ValueBits> bits = FindSpareBits(data);
+    if (!pixels || !pixels->IsEncapsulated() || !bits)
+        return false;
+    const QByteArray& value = pixels->GetRawData();
+    return std::ranges::any_of(FramesOf(value, CountFrames(data)), [&](const std::vector<Fragment>& parts) {
+        const QByteArray frame = Join(value, parts);
+        return !IsPicture(frame) || PrecisionOf(frame) > bits->stored;
+    });
+}
+
+bool RemovePixelSecrets(TDataset& data)
 {
     TElement* const pixels = data.Find(tag::PixelData);
     if (!pixels)
-        return;
-    const auto allocated = int(data.GetInt(tag::BitsAllocated));
-    const auto stored = int(data.GetInt(tag::BitsStored));
-    const auto high = data.Find(tag::HighBit) ? int(data.GetInt(tag::HighBit)) : stored - 1;
-    const bool hasSpareBits = (allocated == 8 || allocated == 16) && stored > 0 && stored < allocated
-        && high >= stored - 1 && high < allocated;
-    if (!pixels->IsEncapsulated() && !hasSpareBits)
-        return;
+        return false;
+    const std::optional<ValueBits> bits = FindSpareBits(data);
+    if (!pixels->IsEncapsulated() && !bits)
+        return false;
     QByteArray value = pixels->GetRawData();
+    bool isChanged = false;
     if (pixels->IsEncapsulated()) {
-        CleanFrames(value);
+        isChanged = CleanFrames(value, CountFrames(data));
     } else {
         const bool isSigned = data.GetInt(tag::PixelRepresentation) == 1;
         const std::int64_t padding = data.GetInt(tag::PixelPaddingValue);
-        allocated == 8 ? CleanWords<std::uint8_t>(value, stored, high, isSigned, padding)
-                       : CleanWords<std::uint16_t>(value, stored, high, isSigned, padding);
+        isChanged = bits->allocated == 8
+            ? CleanWords<std::uint8_t>(value, bits->stored, bits->high, isSigned, padding)
+            : CleanWords<std::uint16_t>(value, bits->stored, bits->high, isSigned, padding);
     }
-    pixels->SetRawData(std::move(value));
+    if (isChanged)
+        pixels->SetRawData(std::move(value));
+    return isChanged;
 }

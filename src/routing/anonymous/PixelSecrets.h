@@ -3,8 +3,12 @@
 
 #include "foundation/dicom/Dataset.h"
 
-// Blanks the notes of cameras and programs within compressed frames (name, owner, time and place), and the bits
-// of uncompressed pixels that belong to no grey value: older devices keep texts there. The picture stays as it is,
-// also byte for byte in its length. Raises EAbort for a compressed frame whose notes can't be told from its
-// picture.
-void RemovePixelSecrets(TDataset& data);
+// Compressed frames may have room for more than the grey values, as lossless ones of whole words do. Whether
+// they hide something there is only seen once they are decoded.
+bool MayHideInCompression(const TDataset& data);
+
+// Blanks the notes of cameras and programs within compressed frames (name, owner, time and place), what
+// follows behind the picture, and the bits of uncompressed pixels that belong to no grey value: older devices
+// keep texts there. The picture stays as it is, also byte for byte in its length. Answers whether there was
+// something. Raises EAbort for a compressed frame whose notes can't be told from its picture.
+bool RemovePixelSecrets(TDataset& data);

@@ -7,6 +7,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "platform/TempFile.h"
 #include "routing/anonymous/Anonymizer.h"
+#include "routing/anonymous/PixelSecrets.h"
 #include "routing/queue/Compression.h"
 
 #include <QFile>
@@ -24,25 +25,32 @@ bool HasOwnPixelForm(const QString& transferSyntax)
     return IsCompressed(transferSyntax) || transferSyntax == QLatin1String(syntax::ExplicitBigEndian);
 }
 
-// What was compressed with a loss isn't compressed again.
 bool IsToRecode(const QString& stored, const QString& wanted)
 {
-    return stored != wanted && (HasOwnPixelForm(stored) || IsCompressed(wanted))
-        && !(IsCompressed(wanted) && IsLossySyntax(stored));
+    return stored != wanted && (HasOwnPixelForm(stored) || IsCompressed(wanted));
 }
 
 // False when the image can't be compressed that way: it goes as it is then.
-bool TryConvert(const QString& source, const QString& target, const OutgoingForm& form)
+bool TryConvert(const QString& source, const QString& target, const QString& transferSyntax, int quality)
 {
     try {
-        ConvertTransferSyntax(source, target, form.transferSyntax, form.quality);
+        ConvertTransferSyntax(source, target, transferSyntax, quality);
         return true;
     } catch (const Exception& error) {
-        if (!IsCompressed(form.transferSyntax))
+        if (!IsCompressed(transferSyntax))
             throw;
         LogWarning(QStringLiteral("Send queue"), error.Message());
         return false;
     }
+}
+
+// Decodes the image. False when nothing was hidden in its compressed pixels: they can stay as they are.
+bool Uncover(const QString& source, const QString& target)
+{
+    ConvertTransferSyntax(source, target, QLatin1String(syntax::ExplicitLittleEndian));
+    TDicomObject decoded;
+    decoded.LoadFromFile(target);
+    return RemovePixelSecrets(decoded.Data());
 }
 
 }
@@ -65,16 +73,22 @@ TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)
         const QString stored = object.GetTransferSyntax();
         const QString wanted = form.transferSyntax.isEmpty() ? stored : form.transferSyntax;
         const bool hasPixels = object.Data().Find(tag::PixelData) != nullptr;
-        const bool isRecoded = hasPixels && IsToRecode(stored, wanted) && TryConvert(source, m_path, form);
-        if (isRecoded && form.anonymizerKey.isEmpty())
+        const bool isAnonymous = !form.anonymizerKey.isEmpty();
+        // What was compressed with a loss isn't compressed again.
+        const bool mayRecode = hasPixels && !(IsCompressed(wanted) && IsLossySyntax(stored));
+        if (!isAnonymous && mayRecode && IsToRecode(stored, wanted)
+            && TryConvert(source, m_path, wanted, form.quality))
             return;
 
-        TDicomObject copy;
-        copy.LoadFromFile(isRecoded ? m_path : source);
-        if (!form.anonymizerKey.isEmpty())
-            Anonymize(copy.Data(), form.anonymizerKey, form.areLettersChecked);
-        const bool isRewritten = !IsCompressed(wanted) && !(hasPixels && HasOwnPixelForm(stored));
-        copy.SaveToFileAs(m_path, isRewritten ? wanted : copy.GetTransferSyntax());
+        if (isAnonymous && MayHideInCompression(object.Data()) && Uncover(source, m_path))
+            object.LoadFromFile(m_path);
+        if (isAnonymous)
+            Anonymize(object.Data(), form.anonymizerKey, form.areLettersChecked);
+        const QString now = object.GetTransferSyntax();
+        const bool isRewritten = !IsCompressed(wanted) && !(hasPixels && HasOwnPixelForm(now));
+        object.SaveToFileAs(m_path, isRewritten ? wanted : now);
+        if (isAnonymous && mayRecode && IsToRecode(now, wanted)) // only now: compression keeps what is hidden
+            TryConvert(m_path, m_path, wanted, form.quality);
     } catch (...) {
         QFile::remove(m_path);
         throw;
