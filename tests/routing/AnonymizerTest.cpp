@@ -258,9 +258,16 @@ TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)
         const char* sopClass;
         const char* burnedIn;
         bool isRefused;
-    } kinds[] = {{"1.2.840.10008.5.1.4.1.1.6.1", "", true}, {"1.2.840.10008.5.1.4.1.1.6.1", "NO", false},
-        {"1.2.840.10008.5.1.4.1.1.7", "", true}, {"1.2.840.10008.5.1.4.1.1.77.1.4", "", true},
-        {"1.2.840.10008.5.1.4.1.1.2", "", false}};
+    } kinds[] = {
+        {"1.2.840.10008.5.1.4.1.1.3", "", true}, {"1.2.840.10008.5.1.4.1.1.6.1", "", true},
+        {"1.2.840.10008.5.1.4.1.1.6.1", "NO", false}, {"1.2.840.10008.5.1.4.1.1.7", "", true},
+        {"1.2.840.10008.5.1.4.1.1.77.1.4", "", true}, {"1.2.840.10008.5.1.4.1.1.77.1.5.1", "", true},
+        {"1.2.840.10008.5.1.4.1.1.2", "", false},
+        {"1.2.840.10008.5.1.4.1.1.30", "", false},       // a map of values
+        {"1.2.840.10008.5.1.4.1.1.66.1", "", false},     // a registration
+        {"1.2.840.10008.5.1.4.1.1.66.4", "", false},     // a segmentation
+        {"1.2.840.10008.5.1.4.1.1.77.1.5.4", "", false}, // slices of an eye
+    };
     for (const auto& kind : kinds)
         for (const bool isChecked : {false, true}) {
             const auto data = MakeHeader({{tag::SOPClassUID, kind.sopClass}, {tag::PatientName, "Doe"}});

@@ -58,11 +58,7 @@ QStringList CompressionTexts()
 
 bool ConfirmLetters(JobProtocol& protocol, const QStringList& sopClasses)
 {
-    const bool mayHaveLetters = std::ranges::any_of(ClassesWithLetters(), [&](const char* start) {
-        return std::ranges::any_of(
-            sopClasses, [&](const QString& uid) { return uid.startsWith(QLatin1String(start)); });
-    });
-    if (!protocol.anonymize || !mayHaveLetters)
+    if (!protocol.anonymize || std::ranges::none_of(sopClasses, OftenHasLetters))
         return true;
     protocol.areLettersChecked = AskYesNo(Text(text::PicturesMayNamePatient));
     return protocol.areLettersChecked;

@@ -227,21 +227,28 @@ void Check(const TDataset& data, bool areLettersChecked)
     const QString hasLetters = data.GetString(tag::BurnedInAnnotation).toUpper();
     if (hasLetters == u"YES")
         throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
-    const QString sopClass = data.GetString(tag::SOPClassUID);
-    const bool mayHaveLetters = std::ranges::any_of(
-        ClassesWithLetters(), [&](const char* start) { return sopClass.startsWith(QLatin1String(start)); });
-    if (mayHaveLetters && hasLetters != u"NO" && !areLettersChecked)
+    if (OftenHasLetters(data.GetString(tag::SOPClassUID)) && hasLetters != u"NO" && !areLettersChecked)
         throw EAbort(Text(text::LettersInPictures));
 }
 
 }
 
-std::span<const char* const> ClassesWithLetters()
+bool OftenHasLetters(const QString& sopClass)
 {
-    static constexpr const char* kStarts[] = {"1.2.840.10008.5.1.4.1.1.3",   // ultrasound
-        "1.2.840.10008.5.1.4.1.1.6", "1.2.840.10008.5.1.4.1.1.7",            // screenshots and the like
-        "1.2.840.10008.5.1.4.1.1.77.1.1", "1.2.840.10008.5.1.4.1.1.77.1.4"}; // endoscopy, photos
-    return kStarts;
+    static constexpr const char* kClasses[] = {
+        "1.2.840.10008.5.1.4.1.1.3",        // ultrasound, moving
+        "1.2.840.10008.5.1.4.1.1.6",        // ultrasound
+        "1.2.840.10008.5.1.4.1.1.7",        // screenshots and the like
+        "1.2.840.10008.5.1.4.1.1.77.1.1",   // endoscopy
+        "1.2.840.10008.5.1.4.1.1.77.1.2",   // photos through a microscope
+        "1.2.840.10008.5.1.4.1.1.77.1.3",   // photos of slides
+        "1.2.840.10008.5.1.4.1.1.77.1.4",   // other photos
+        "1.2.840.10008.5.1.4.1.1.77.1.5.1", // photos of eyes
+        "1.2.840.10008.5.1.4.1.1.77.1.5.2", // photos of eyes
+    };
+    const QString branch = sopClass + u'.';
+    return std::ranges::any_of(
+        kClasses, [&](const char* uid) { return branch.startsWith(QLatin1String(uid) + u'.'); });
 }
 
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)

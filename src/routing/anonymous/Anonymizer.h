@@ -18,9 +18,9 @@ class ENeverAnonymous : public EAbort
     using EAbort::EAbort;
 };
 
-// SOP classes of images that often have the patient's name in the picture: ultrasound, photos, screenshots.
-// Each begins with one of these.
-std::span<const char* const> ClassesWithLetters();
+// Images of this kind often have the patient's name in the picture: ultrasound, photos, screenshots. Newer
+// kinds of ultrasound and the like are branches of the older ones.
+bool OftenHasLetters(const QString& sopClass);
 
 QString NewAnonymizerKey();
 // After a correction of the patient. Images that had the same key get the same new one.
