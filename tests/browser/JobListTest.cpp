@@ -1,8 +1,11 @@
 #include "browser/queue/JobListForm.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/NewTexts.h"
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
+#include "support/ScopedService.h"
+#include "support/TestApplication.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 
@@ -102,4 +105,44 @@ TEST(JobListForm, SendsFourAtATimeTheMostUrgentFirst)
         << Shown(*models[0]).toStdString();
     EXPECT_TRUE(form.MayEnd()) << "nobody is asked any more";
     EXPECT_THROW(std::async(std::launch::async, [&] { form.AddJob(nullptr); }).get(), Exception);
+}
+
+TEST(JobListForm, ReportsOfAnonymousStudiesDontCountAsSent)
+{
+    const QTemporaryDir folder;
+    const auto application = std::make_shared<TestApplication>(folder.path());
+    const ScopedService<IApplication> service(application);
+    QDir().mkpath(application->GetTempDir());
+    const QString report = folder.filePath("report.dcm");
+    TDicomObject object;
+    object.LoadFromFile(PydicomFile("CT_small.dcm"));
+    object.Data().MakeSequence(tag::ContentSequence).Add().SetString(tag::TextValue, "Doe");
+    object.SaveToFile(report);
+    TStorageReceiver node([](const ReceivedImage&) { return StoreStatus::Success; });
+    ReceiverSettings settings;
+    settings.port = ReceiverSettings::kAnyFreePort;
+    settings.temporaryFolder = folder.path();
+    node.Start(settings);
+
+    TJobListForm form;
+    const auto models = form.findChildren<TJobListModel*>();
+    ASSERT_EQ(models.size(), 2);
+    const struct
+    {
+        QStringList files;
+        int list; // 0 of those that wait, 1 of the sent ones
+        const char* status;
+        text::Number message;
+    } cases[] = {{{report}, 0, "Failed", text::NothingToSendAnonymously},
+        {{report, PydicomFile("CT_small.dcm")}, 1, "Sent", text::LeftOutAsDocuments}};
+    for (const auto& c : cases) {
+        auto list = std::make_unique<TStoreImages>();
+        list->node = {"READER", "NODE", "127.0.0.1", std::uint16_t(node.GetPort())};
+        for (const QString& file : c.files)
+            list->AddFile(file);
+        form.AddJob(std::move(list), {.anonymize = true}, "key");
+        const TJobListModel& model = *models[c.list];
+        ASSERT_TRUE(WaitFor([&] { return model.rowCount() == 1 && model.GetRow(0).texts[0] == c.status; }));
+        EXPECT_EQ(model.GetRow(0).texts.back(), QStringLiteral("#%1").arg(c.message));
+    }
 }

@@ -599,17 +599,31 @@ TEST_F(SendQueue, AnAnonymousStudyIsFinishedWithoutItsReports)
     TSendJobRequest request = JobFor({.studyInstanceUID = "1.2.3"});
     request.protocol = JobProtocol{.anonymize = true}.Pack();
     AddSendJobRow(request, GetConnection());
-    EXPECT_EQ(Try().status, JobStatus::Failed) << "there is nothing else";
+    for (int tries = 0; tries < 2; ++tries) {
+        EXPECT_EQ(Try().status, JobStatus::Failed) << "there is nothing else";
+        EXPECT_TRUE(RestartJob(FirstJob()));
+    }
 
-    TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
     Store({.instance = "1.2"});
     storeReport("1.3");
-    AddSendJobRow(request, GetConnection());
-    const TSendJob job = Try();
-    EXPECT_EQ(job.status, JobStatus::Finished);
-    EXPECT_EQ(job.message, QStringLiteral("#%1").arg(text::LeftOutAsDocuments))
-        << "which names what stayed here";
-    EXPECT_EQ(Received().size(), 1);
+    for (const bool isBusyAtFirst : {false, true}) {
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+        AddSendJobRow(request, GetConnection());
+        m_received.clear();
+        if (isBusyAtFirst) {
+            m_answer = [](const ReceivedImage&) { return StoreStatus::OutOfResources; };
+            const TSendJob job = Try();
+            EXPECT_EQ(job.status, JobStatus::Pending);
+            EXPECT_FALSE(job.message.contains(QStringLiteral("#%1").arg(text::ImagesSent)))
+                << "none has left: " << job.message.toStdString();
+            m_answer = {};
+        }
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, JobStatus::Finished);
+        EXPECT_EQ(job.message, QStringLiteral("#%1").arg(text::LeftOutAsDocuments))
+            << "which names what stayed here";
+        EXPECT_EQ(Received().size(), 1);
+    }
 }
 
 TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)

@@ -34,17 +34,26 @@ std::vector<JobImage> ImagesOf(const TStoreImages& list)
     return images;
 }
 
-// Answers why not all were sent; nothing when they were.
-QString SendList(const TStoreImages& list, const JobProtocol& protocol, const QString& anonymizerKey,
+struct Outcome
+{
+    bool isSent = false;
+    QString message = {}; // why not, or what stayed here
+};
+
+Outcome SendList(const TStoreImages& list, const JobProtocol& protocol, const QString& anonymizerKey,
     const std::stop_token& stop)
 {
     TImageSender sender(list.node, protocol, anonymizerKey);
     int sent = 0;
     sender.onSent = [&sent](std::span<const JobImage> images) { sent += int(images.size()); };
     sender.Send(ImagesOf(list), stop);
-    if (sent == list.GetCount())
-        return {};
-    return sender.GetError().isEmpty() ? Text(text::NotAllSent) : sender.GetError();
+    const int leftOut = int(sender.GetLeftOut().size());
+    if (sent + leftOut < list.GetCount())
+        return {false, sender.GetError().isEmpty() ? Text(text::NotAllSent) : sender.GetError()};
+    if (leftOut == 0)
+        return {true};
+    return sent == 0 ? Outcome{false, Text(text::NothingToSendAnonymously)}
+                     : Outcome{true, Text(text::LeftOutAsDocuments).arg(leftOut)};
 }
 
 }
@@ -113,21 +122,21 @@ void TJobListForm::Send(int id)
     m_threads.Start(QStringLiteral("Send"),
         [form = QPointer(this), id, images = job.images, protocol = job.protocol, key = job.anonymizerKey](
             std::stop_token stop) {
-            const QString error = SendList(*images, protocol, key, stop);
+            const Outcome outcome = SendList(*images, protocol, key, stop);
             if (!stop.stop_requested())
-                RunInMainThread([form, id, error] {
+                RunInMainThread([form, id, outcome] {
                     if (form)
-                        form->End(id, error);
+                        form->End(id, outcome.isSent, outcome.message);
                 });
         });
 }
 
-void TJobListForm::End(int id, const QString& error)
+void TJobListForm::End(int id, bool isSent, const QString& message)
 {
     --m_running;
     Job& job = m_jobs.at(id);
-    if (error.isEmpty()) {
-        m_sent.Show({RowOf(id, *job.images, QStringLiteral("Sent"), {})});
+    if (isSent) {
+        m_sent.Show({RowOf(id, *job.images, QStringLiteral("Sent"), message)});
         if (m_sent.rowCount() > kMostDone) {
             const int oldest = m_sent.GetRow(kMostDone).id;
             m_sent.RemoveIf([oldest](const JobListRow& row) { return row.id == oldest; });
@@ -135,7 +144,7 @@ void TJobListForm::End(int id, const QString& error)
         Remove([id](int other) { return other == id; });
     } else {
         job.status = JobStatus::Failed;
-        job.message = error;
+        job.message = message;
         ShowJob(id);
     }
     StartNextJob();

@@ -40,7 +40,7 @@ private:
     void StartNextJob(int id = 0);
     int FindNextJob() const;
     void Send(int id);
-    void End(int id, const QString& error);
+    void End(int id, bool isSent, const QString& message);
     void ShowJob(int id);
     void Remove(const std::function<bool(int id)>& condition);
 

@@ -94,7 +94,7 @@ void TMailSender::Send(std::span<const JobImage> images, const std::stop_token& 
         } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
             NoteError(error.Message());
         } catch (const ENeverAnonymous&) {
-            LeaveOut(image);
+            m_leftOut.push_back(image);
         } catch (const Exception& error) {
             NoteProblem(image, error.Message());
         }

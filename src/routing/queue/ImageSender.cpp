@@ -86,7 +86,7 @@ std::vector<JobImage> TImageSender::SendPart(
             if (list.GetCount() > int(listed.size()))
                 listed.push_back(&image);
         } catch (const ENeverAnonymous&) {
-            LeaveOut(image);
+            m_leftOut.push_back(image);
         } catch (const Exception& error) {
             m_hasFailed = true;
             NoteProblem(image, error.Message());

@@ -268,14 +268,16 @@ bool SaveJobProgress(const TSendJob& job)
         kIsSending, ProgressValues(job));
 }
 
+// Documents may have stayed here. Further images of the study may come, and theirs is another job.
 bool FinishJob(const TSendJob& job)
 {
+    auto values = ProgressValues(job);
+    values.emplace_back("rules", kRulesOrigin);
     const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
-        "unsent = '', uidkey = IIF(description STARTING WITH :rules, uidkey, ''), messagelog = :message",
-        kIsSending,
-        {{"lastsent", job.lastSent}, {"rules", kRulesOrigin},
-            {"message", CutText(job.message, kMessageCharacters)}});
+        "unsent = :unsent, uidkey = IIF(description STARTING WITH :rules, CAST(:uidkey AS VARCHAR(64)), ''), "
+        "messagelog = :message, retries = :retries",
+        kIsSending, values);
     if (isFinished)
         RemoveJobFile(job);
     return isFinished;

@@ -71,6 +71,10 @@ bool TJobSender::Run(std::stop_token stop)
     Result result = Result::Failed;
     try {
         result = Send(stop);
+        if (result == Result::Sent && CountSent() == 0 && !m_leftOut.empty()) {
+            result = Result::Failed;
+            m_error = Text(text::NothingToSendAnonymously);
+        }
     } catch (const EAbort& error) {
         m_error = error.Message();
     } catch (const Exception& error) { // of the database
@@ -109,11 +113,8 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
         const JobImages found = FindJobImages(m_job);
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));
-        if (found.ids.empty()) {
-            if (m_leftOut > 0 && m_leftOut == found.total)
-                throw EAbort(Text(text::NothingToSendAnonymously));
+        if (std::ranges::includes(m_leftOut, found.ids))
             return Result::Sent;
-        }
         if (found.ids.back() == lastTried)
             return Result::Failed;
         lastTried = found.ids.back();
@@ -144,8 +145,10 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     };
     sender->Send(found.images, end.get_token());
     NoteProgress(); // the row has it when the try ends
-    m_leftOut += sender->CountLeftOut();
-    if (m_sent.size() == m_ids.size())
+    m_leftOut.clear();
+    for (const JobImage& image : sender->GetLeftOut())
+        m_leftOut.insert(image.id);
+    if (m_sent.size() + m_leftOut.size() == m_ids.size())
         return Result::Sent;
 
     m_error = sender->GetError();
@@ -156,7 +159,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     if (absent > 0)
         m_error =
             Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
-    if (int(m_sent.size()) + absent + sender->CountHopeless() >= int(m_ids.size()))
+    if (int(m_sent.size() + m_leftOut.size()) + absent + sender->CountHopeless() >= int(m_ids.size()))
         return Result::Failed; // no image was only refused for now
     const auto refused = std::ranges::find_if(
         found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });
@@ -168,7 +171,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
 void TJobSender::NoteProgress()
 {
     NoteSent(m_job, m_ids, m_sent);
-    m_job.message = Text(text::ImagesSent).arg(m_sentBefore + m_sent.size()).arg(m_total);
+    m_job.message = Text(text::ImagesSent).arg(CountSent()).arg(m_total);
 }
 
 bool TJobSender::SaveProgress()
@@ -186,13 +189,13 @@ bool TJobSender::SaveProgress()
 std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
 {
     if (result == Result::Sent) {
-        m_job.message = m_leftOut > 0 ? Text(text::LeftOutAsDocuments).arg(m_leftOut) : QString();
+        m_job.message = m_leftOut.empty() ? QString() : Text(text::LeftOutAsDocuments).arg(m_leftOut.size());
         return [this] { return FinishJob(m_job); };
     }
     if (isStopped)
         return [this] { return PostponeJob(m_job, 0); };
     m_job.message = m_error.trimmed();
-    if (const int sent = m_sentBefore + int(m_sent.size()); sent > 0)
+    if (const int sent = CountSent(); sent > 0)
         m_job.message = Text(text::ImagesSent).arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
     // When the node is back after more tries than it has, those begin anew.
     m_job.retries = m_isNodeLost || m_job.retries < m_job.maxRetries ? m_job.retries + 1 : 1;

@@ -26,17 +26,18 @@ private:
     Result Send(const std::stop_token& stop);
     Result SendImages(const JobImages& found, const std::stop_token& stop);
     void NoteProgress();
+    int CountSent() const { return m_sentBefore + int(m_sent.size()); } // in all tries
     // False when the images were corrected.
     bool SaveProgress();
     // What the row says from now on, unless the images were corrected.
     std::function<bool()> Conclude(Result result, bool isStopped);
 
     TSendJob m_job;
-    std::vector<int> m_ids; // of the images that this try began with
-    std::set<int> m_sent;   // of them
-    int m_total = 0;        // images of the job
+    std::vector<int> m_ids;  // of the images that this try began with
+    std::set<int> m_sent;    // of them
+    std::set<int> m_leftOut; // of them: documents of an anonymous study
+    int m_total = 0;         // images of the job
     int m_sentBefore = 0;
-    int m_leftOut = 0; // documents of an anonymous study
     QString m_error;
     bool m_isNodeLost = false;
     std::chrono::steady_clock::time_point m_saved;

@@ -28,9 +28,3 @@ void TSender::NoteError(const QString& text)
     if (m_error.isEmpty())
         m_error = text;
 }
-
-void TSender::LeaveOut(const JobImage& image)
-{
-    ++m_leftOut;
-    onSent({&image, 1});
-}

@@ -21,8 +21,8 @@ public:
     const QString& GetError() const { return m_error; } // the first one
     // How many images can't be read or prepared: another try won't help them.
     int CountHopeless() const { return m_hopeless; }
-    // How many documents stay here, since they can't be anonymous. They count as sent.
-    int CountLeftOut() const { return m_leftOut; }
+    // Documents that stay here, since they can't be anonymous. No other try sends them.
+    const std::vector<JobImage>& GetLeftOut() const { return m_leftOut; }
     bool IsNodeLost() const { return m_isNodeLost; }
 
 protected:
@@ -34,10 +34,9 @@ protected:
     // it.
     void NoteProblem(const JobImage& image, const QString& text);
     void NoteError(const QString& text);
-    void LeaveOut(const JobImage& image);
 
     QString m_error;
     int m_hopeless = 0;
-    int m_leftOut = 0;
+    std::vector<JobImage> m_leftOut;
     bool m_isNodeLost = false;
 };
