@@ -123,6 +123,38 @@ TEST_F(SendQueue, JobsDoNotWaitForAClockThatWasPutBack)
     }
 }
 
+// In autumn an hour comes twice.
+TEST_F(SendQueue, FinishedJobsAreToldOnceWhateverTheClockSays)
+{
+    StoreStudy();
+    const auto finish = [](int job) {
+        TSqlQuery(GetConnection(),
+            "UPDATE dicsendjob SET status = 'Finished', sended = DATEADD(-1 HOUR TO LOCALTIMESTAMP) WHERE id "
+            "= :id")
+            .Bind("id", job)
+            .Exec();
+    };
+    const auto add = [this] {
+        m_store.AddSendJob(JobFor(m_study));
+        return LoadJobs(m_file).front().id;
+    };
+    const int old = add();
+    const int waiting = add();
+    const int sent = add();
+    const int deleted = add();
+    finish(old);
+    const KnownJobs known{{waiting, sent, deleted}, deleted};
+
+    finish(sent);
+    DeleteJob(LoadJobs(m_file).front());
+    const int quick = add();
+    finish(quick);
+    std::vector<int> told;
+    for (const TSendJob& job : LoadJobs(m_file, known))
+        told.push_back(job.id);
+    EXPECT_EQ(told, (std::vector{quick, sent, waiting}));
+}
+
 TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
 {
     const TDatabaseItem second{"Second", m_folder.filePath("Second/DB.gdb"), m_folder.filePath("Second")};

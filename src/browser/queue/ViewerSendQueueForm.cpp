@@ -6,7 +6,6 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
-#include "routing/queue/JobQueue.h"
 
 #include <QLabel>
 #include <QPointer>
@@ -64,11 +63,14 @@ void TViewerSendQueueForm::Refresh()
         m_waiting.Clear();
         m_sent.Clear();
         m_jobs.clear();
-        m_finishedSince = {};
+        m_last = 0;
     }
-    m_threads.Start(QStringLiteral("QueueWindow"),
-        [form = QPointer(this), database, since = m_finishedSince](std::stop_token stop) {
-            const auto answer = std::make_shared<Answer>(Read(database, since));
+    KnownJobs known{.last = m_last};
+    for (const auto& [id, job] : m_jobs)
+        known.waiting.push_back(id);
+    m_threads.Start(
+        QStringLiteral("QueueWindow"), [form = QPointer(this), database, known](std::stop_token stop) {
+            const auto answer = std::make_shared<Answer>(Read(database, known));
             if (!stop.stop_requested())
                 RunInMainThread([form, answer] {
                     if (form)
@@ -77,17 +79,16 @@ void TViewerSendQueueForm::Refresh()
         });
 }
 
-TViewerSendQueueForm::Answer TViewerSendQueueForm::Read(
-    const QString& database, const QDateTime& finishedSince)
+TViewerSendQueueForm::Answer TViewerSendQueueForm::Read(const QString& database, const KnownJobs& known)
 {
     Answer answer;
     answer.database = database;
-    answer.finishedSince = finishedSince;
+    answer.last = known.last;
     try {
-        for (TSendJob& job : LoadJobs(database, finishedSince)) {
+        for (TSendJob& job : LoadJobs(database, known)) {
+            answer.last = std::max(answer.last, job.id);
             if (job.status == JobStatus::Finished) {
                 answer.finished.push_back(RowOf(job));
-                answer.finishedSince = std::max(answer.finishedSince, job.sent);
             } else {
                 answer.waiting.push_back(RowOf(job));
                 answer.jobs.emplace(job.id, std::move(job));
@@ -112,7 +113,7 @@ void TViewerSendQueueForm::Show(Answer& answer)
     if (!answer.fault.isEmpty())
         return;
     m_jobs = std::move(answer.jobs);
-    m_finishedSince = answer.finishedSince;
+    m_last = answer.last;
     m_waiting.RemoveIf([this](const JobListRow& row) { return !m_jobs.contains(row.id); });
     m_waiting.Show(answer.waiting);
     m_sent.Show(answer.finished);

@@ -2,7 +2,7 @@
 
 #include "browser/queue/JobWindow.h"
 #include "browser/sources/SourceThreads.h"
-#include "routing/queue/SendJob.h"
+#include "routing/queue/JobQueue.h"
 
 #include <QTimer>
 
@@ -27,11 +27,11 @@ private:
         std::map<int, TSendJob> jobs; // those that wait
         JobListRows waiting;
         JobListRows finished;
-        QDateTime finishedSince;
+        int last = 0; // the highest id
         QString fault;
     };
 
-    static Answer Read(const QString& database, const QDateTime& finishedSince);
+    static Answer Read(const QString& database, const KnownJobs& known);
     void Refresh();
     void Show(Answer& answer);
     // Does it with each selected job, in a thread.
@@ -39,7 +39,7 @@ private:
 
     std::map<int, TSendJob> m_jobs; // those that wait, by their ids
     QString m_database;             // which they are in
-    QDateTime m_finishedSince;      // all before are shown
+    int m_last = 0;                 // the highest id that is shown
     bool m_isReading = false;
     QTimer m_timer;
     TSourceThreads m_threads; // last: ends first

@@ -48,8 +48,8 @@ QStringList FindNeededFiles(const QString& database)
 {
     QStringList files;
     TSqlQuery jobs(GetConnection(database),
-        "SELECT instanceuid FROM dicsendjob WHERE status <> 'Finished' AND instanceuid STARTING WITH "
-        "'FN_DICOMSend'");
+        "SELECT instanceuid FROM dicsendjob WHERE (status < 'Finished' OR status > 'Finished') AND "
+        "instanceuid STARTING WITH 'FN_DICOMSend'");
     for (bool isFound = jobs.ExecFirst(); isFound; isFound = jobs.Next())
         files << jobs.GetText(0);
     return files;

@@ -11,12 +11,14 @@
 #include "routing/queue/JobFile.h"
 #include "routing/queue/StationProtocol.h"
 
+#include <set>
+
 namespace {
 
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey, corrected FROM dicsendjob");
+    "lastsent, unsent, uidkey, corrected FROM ");
 
 TSendJob ReadJob(const TSqlQuery& row, const QString& database)
 {
@@ -55,14 +57,20 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     return job;
 }
 
-std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter, const QString& order)
+// From the table, or from a join that begins with few of its rows.
+std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter, const QString& source)
 {
-    TSqlQuery query(GetConnection(database), kJobColumns + filter.Where() + order);
+    TSqlQuery query(GetConnection(database), kJobColumns + source);
     filter.BindTo(query).Exec();
     std::vector<TSendJob> jobs;
     while (query.Next())
         jobs.push_back(ReadJob(query, database));
     return jobs;
+}
+
+std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter)
+{
+    return ReadJobs(database, filter, QStringLiteral("dicsendjob") + filter.Where());
 }
 
 // Changes the row if it still is as the condition says.
@@ -121,15 +129,23 @@ constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0
 
 }
 
-std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince)
+std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known)
 {
     if (IsReadOnly(GetConnection(database)))
         return {};
     TSqlFilter filter;
     AddOwnRows(filter, database);
-    if (finishedSince.isValid())
-        filter.Add(QStringLiteral("(status <> 'Finished' OR sended >= %1)"), finishedSince);
-    std::vector<TSendJob> jobs = ReadJobs(database, filter, {});
+    if (known.last > 0) // in ranges that an index finds
+        filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished' OR id > %1)"), known.last);
+    std::vector<TSendJob> jobs = ReadJobs(database, filter);
+    std::set<int> gone(known.waiting.begin(), known.waiting.end());
+    for (const TSendJob& job : jobs)
+        gone.erase(job.id);
+    for (const int id : gone) { // finished meanwhile, or deleted
+        TSqlFilter one;
+        one.Add(QStringLiteral("id = %1"), id);
+        std::ranges::move(ReadJobs(database, one), std::back_inserter(jobs));
+    }
     std::ranges::sort(jobs, std::greater(), &TSendJob::id);
     return jobs;
 }
@@ -220,15 +236,14 @@ std::vector<TSendJob> FindDueJobs(const QString& database)
         "(DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP "
         "OR COALESCE(lastretried, created) > LOCALTIMESTAMP)"));
     AddOwnRows(filter, database);
-    TSqlFilter first(QStringLiteral("first"));
-    first.AddNested(
+    // The ids first, then their rows. An outer join keeps the engine from reading all jobs.
+    return ReadJobs(database, filter,
         QStringLiteral(
-            "id IN (SELECT id FROM (SELECT id, ROW_NUMBER() OVER (PARTITION BY "
+            "(SELECT id AS due, ROW_NUMBER() OVER (PARTITION BY "
             "IIF(BIN_AND(COALESCE(protocol, 0), 1) = 1, '', LOWER(host) || ':' || port) ORDER BY "
             "IIF(retries > 0, 1, 0), CASE priority WHEN 'HIGH' THEN 0 WHEN 'LOW' THEN 2 ELSE 1 END, "
-            "created, id) AS place FROM dicsendjob WHERE %1) WHERE place = 1)"),
-        filter);
-    return ReadJobs(database, first, {});
+            "created, id) AS place FROM dicsendjob")
+            + filter.Where() + QStringLiteral(") LEFT JOIN dicsendjob ON id = due WHERE place = 1"));
 }
 
 std::optional<TSendJob> TakeJob(const TSendJob& job)
@@ -237,7 +252,7 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     TSqlFilter filter;
     filter.Add(QStringLiteral("id = %1"), job.id);
     filter.Add(QString::fromLatin1(kIsPending));
-    std::vector<TSendJob> jobs = ReadJobs(job.database, filter, {});
+    std::vector<TSendJob> jobs = ReadJobs(job.database, filter);
     if (jobs.empty())
         return {};
     TSendJob& taken = jobs[0];

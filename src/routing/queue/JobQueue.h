@@ -5,9 +5,16 @@
 #include "database/connection/ViewerDM2.h"
 #include "routing/queue/SendJob.h"
 
+// What somebody knows already of the jobs.
+struct KnownJobs
+{
+    std::vector<int> waiting = {}; // ids of those that weren't finished then
+    int last = 0;                  // the highest id of all
+};
+
 // This workstation's jobs, the newest first; none in a database that can't be written to. Of those that are
-// finished, only the ones since that time.
-std::vector<TSendJob> LoadJobs(const QString& database, const QDateTime& finishedSince = {});
+// finished, only the ones that aren't known as such. There may be many thousand others.
+std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known = {});
 
 // How the descriptions of jobs begin that routing rules have added.
 inline const QString kRulesOrigin = QStringLiteral("Autorouting");

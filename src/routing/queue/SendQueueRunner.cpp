@@ -53,7 +53,8 @@ QDateTime LastWritten(const ServedDatabase& database)
 
 bool HasWaitingJobs(const QString& database)
 {
-    return std::ranges::any_of(LoadJobs(database, QDateTime::currentDateTime()), [](const TSendJob& job) {
+    const KnownJobs all{.last = std::numeric_limits<int>::max()};
+    return std::ranges::any_of(LoadJobs(database, all), [](const TSendJob& job) {
         return job.status == JobStatus::Pending || job.status == JobStatus::Sending;
     });
 }
