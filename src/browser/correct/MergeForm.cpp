@@ -83,10 +83,11 @@ void TStudyMergeForm::Search()
         KnowsLetters(GetConnection())
             ? filter.AddTypedName(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any)
             : filter.AddText(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any);
+    // In the order of the index, so that the others needn't be read and sorted.
     TSqlQuery query(GetConnection(),
         QStringLiteral("SELECT FIRST 100 id, tag00100010, tag00100020, tag00100030, tag00100040, tag00101040 "
                        "FROM dicpat")
-            + filter.Where() + QStringLiteral(" ORDER BY tag00100010"));
+            + filter.Where() + QStringLiteral(" ORDER BY UPPER(tag00100010)"));
     filter.BindTo(query).Exec();
     m_patients->clear();
     while (query.Next()) {

@@ -610,6 +610,7 @@ void TQueryDlgForm::RefreshDatabase()
     if (page.list->GetRows().IsSearching())
         return m_refresh.Request();
     page.searched->WorkOutDates();
+    m_fields->UpdateChosenDates();
     page.list->Refresh(MakeConditions(*page.searched, SearchTarget::Database));
 }
 

@@ -267,7 +267,6 @@ void TSearchFields::ForgetFault()
         Q_EMIT Fault({});
 }
 
-// "Today" may have been chosen yesterday.
 void TSearchFields::UpdateChosenDates()
 {
     if (const int choice = m_birthDates.choice->currentIndex(); choice >= 0)

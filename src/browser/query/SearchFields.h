@@ -42,6 +42,8 @@ public:
     // The choices of the configuration; what the user has chosen stays if it is still among them.
     void LoadModalities();
     void LoadStudyDateRanges();
+    // Those of choices like "Today", which may have been made yesterday.
+    void UpdateChosenDates();
 
 Q_SIGNALS:
     void Fault(const QString& text); // empty when all is well again
@@ -77,7 +79,6 @@ private:
     bool CheckDates(const DateRange& dates);
     bool Refuse(TDateField& field, const QString& text);
     void ForgetFault();
-    void UpdateChosenDates();
 
     struct Texts
     {
