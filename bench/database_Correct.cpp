@@ -34,18 +34,7 @@ static void CorrectRows(benchmark::State& state)
         FillDatabase(file);
     }
     const IConnection connection = GetConnection(file);
-    {
-        TSqlTransaction transaction(connection);
-        TSqlQuery jobs(connection,
-            "INSERT INTO dicsendjob (status, lastsent, patientname, patientid, studyuid) "
-            "VALUES ('Finished', 1, :name, :number, :uid)");
-        for (int i = 1; i <= state.range(0); ++i)
-            jobs.Bind("name", PatientName(i % kPatients + 1))
-                .Bind("number", i % kPatients + 1)
-                .Bind("uid", QStringLiteral("1.2.%1").arg(i))
-                .Exec();
-        transaction.Commit();
-    }
+    AddSendJobs(connection, int(state.range(0)), "Finished");
     int number = 0;
     for (auto _ : state) {
         state.PauseTiming();

@@ -78,6 +78,15 @@ TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
     // Both of one study
     EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240110"}, {tag::ModalitiesInStudy, "MR"}}), QStringList());
     EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240220"}, {tag::ModalitiesInStudy, "MR"}}).size(), 1);
+    // With conditions on the study itself and on its patient
+    for (const auto& [name, date] : {std::pair("", "20240220"), {"M*", ""}, {"M*", "20240220"}})
+        for (const auto& [modality, studies] : {std::pair("MR", 1), {"CR", 0}})
+            EXPECT_EQ(
+                Find("STUDY",
+                    {{tag::PatientName, name}, {tag::StudyDate, date}, {tag::ModalitiesInStudy, modality}})
+                    .size(),
+                studies)
+                << name << " " << date << " " << modality;
 }
 
 // An I may have a dot or none, in both cases: who is typed with one of them has earlier studies under

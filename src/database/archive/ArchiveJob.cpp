@@ -167,10 +167,11 @@ QStringList FindFinishedLabels(const QString& databaseFile)
 
 std::vector<OldImage> FindJobImages(const QString& databaseFile, const ArchiveJob& job, ImageState state)
 {
+    // Outer joins have the engine begin with the images of the job, and not with all series.
     TSqlQuery query(GetConnection(databaseFile),
         "SELECT inst.id, ser.seriesfilename, inst.fileext, inst.tag00080018, stud.tag0020000D "
-        "FROM dicinstance inst JOIN dicseries ser ON ser.id = inst.dicserid "
-        "JOIN dicstud stud ON stud.id = inst.dicstudid "
+        "FROM dicinstance inst LEFT JOIN dicseries ser ON ser.id = inst.dicserid "
+        "LEFT JOIN dicstud stud ON stud.id = inst.dicstudid "
         "WHERE inst.archivejobid = :job AND inst.archivestatus = :state");
     query.Bind("job", job.id).Bind("state", static_cast<int>(state)).Exec();
     std::vector<OldImage> images;

@@ -593,8 +593,10 @@ void DiscRun::RemoveOriginals()
         m_progress.ShowProgress(static_cast<qint64>(begin), static_cast<qint64>(images.size()));
     }
     // The next run tries once more. Then the job ends without them, else no other disc would ever be made.
-    if (m_remaining.isEmpty() || m_isResumed)
+    if (m_remaining.isEmpty() || m_isResumed) {
         Advance(ImageState::Removed, ImageState::Removed, ArchiveJobStatus::Completed);
+        TryToUpdateStatistics(m_task.database.file); // many images are of a job now, or the first ones
+    }
     if (!m_remaining.isEmpty())
         throw EArchiveRemoveFailed(
             Text(text::ArchivedImagesNotRemoved) + QStringLiteral(" - ") + m_remaining.join(u'\n'));

@@ -139,7 +139,7 @@ void OnlineArchiveRun::RequireDisk() const
 {
     const QString root = ArchiveFolderOf(m_task.archive, {});
     try {
-        RequirePictureFolder(root, !AreImagesOutOfSight());
+        RequirePictureFolder(root, [this] { return !AreImagesOutOfSight(); });
     } catch (const EDBStoreUnavailable& error) {
         throw EArchiveException(error.Message());
     }

@@ -1,5 +1,6 @@
 #include "database/connection/Schema.h"
 
+#include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "foundation/services/Log.h"
 
@@ -32,10 +33,12 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicpat_id", "", "dicpat", "COMPUTED BY (UPPER(tag00100020))"},
     {"unq_dicstud_uid", "UNIQUE", "dicstud", "(dicpatid, tag0020000D)"},
     {"idx_dicstud_uid", "", "dicstud", "(tag0020000D)"},
+    {"idx_dicstud_accession", "", "dicstud", "COMPUTED BY (UPPER(tag00080050))"},
     {"idx_dicstud_date", "DESCENDING", "dicstud", "(tag00080020, tag00080030)"},
     {"unq_dicseries_file", "UNIQUE", "dicseries", "(seriesfilename)"},
     {"unq_dicseries_uid", "UNIQUE", "dicseries", "(dicstudid, tag0020000E)"},
     {"idx_dicseries_uid", "", "dicseries", "(tag0020000E)"},
+    {"idx_dicseries_modality", "", "dicseries", "COMPUTED BY (UPPER(tag00080060))"},
     {"unq_dicinstance_uid", "UNIQUE", "dicinstance", "(tag00080018)"},
     {"unq_dicinstance_file", "UNIQUE DESCENDING", "dicinstance", "(dicserid, fileext)"},
     {"idx_dicinstance_study", "", "dicinstance", "(dicstudid)"},
@@ -433,6 +436,15 @@ void UpdateStatistics(const IConnection& connection)
     for (const QString& index : indexes)
         Run(connection, QStringLiteral("SET STATISTICS INDEX \"%1\"").arg(index));
     transaction.Commit();
+}
+
+void TryToUpdateStatistics(const QString& databaseFile)
+{
+    try {
+        UpdateStatistics(GetConnection(databaseFile));
+    } catch (const Exception& error) {
+        LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Warning);
+    }
 }
 
 void EnsureSchemaOnce(const IConnection& connection)

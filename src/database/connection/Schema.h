@@ -55,6 +55,9 @@ void EnsureSchemaOnce(const IConnection& connection);
 // The engine chooses its indexes by how many rows they told apart when this was last done. Needed as a
 // database grows.
 void UpdateStatistics(const IConnection& connection);
+// The same in the course of other work: a fault only stands in the log, as searches are slower and nothing
+// else.
+void TryToUpdateStatistics(const QString& databaseFile);
 
 // Makes a new database with all tables. The file appears when it is complete; one that is there is left
 // alone.

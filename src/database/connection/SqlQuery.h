@@ -18,7 +18,8 @@
 //     while (query.Next())
 //         names << query.GetText(1);
 //
-// Don't order by "id" what an index finds: the engine then walks through the whole table in that order.
+// Don't order by "id" what an index finds: the engine then walks through the whole table in that order. Nor
+// write "id IN (SELECT ...)": it runs the inner query again for every row of the table.
 //
 // Outside a TSqlTransaction, a statement that changes something is committed when Exec returns.
 class TSqlQuery

@@ -112,13 +112,8 @@ void RemoveMovedFile(const QString& from, const QString& to)
 void KeepStatistics(const QString& databaseFile, int image)
 {
     constexpr int kFirst = 64;
-    if (image < kFirst || !std::has_single_bit(static_cast<unsigned>(image)))
-        return;
-    try {
-        UpdateStatistics(GetConnection(databaseFile));
-    } catch (const Exception& error) {
-        LogWarning(QStringLiteral("Database"), error.Message()); // searches are slower, nothing else
-    }
+    if (image >= kFirst && std::has_single_bit(static_cast<unsigned>(image)))
+        TryToUpdateStatistics(databaseFile);
 }
 
 }

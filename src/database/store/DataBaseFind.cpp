@@ -74,13 +74,14 @@ void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& reque
 {
     const ImageLevel level = LevelOfRequest(viewKind, depth, request);
     const std::size_t limit = depth == 0 ? DBPreferences().MaxDBQueryResults.Get() : 0;
-    const TFindStatement statement(level, request, KnowsLetters(GetConnection()));
+    TFindStatement statement(level, request, KnowsLetters(GetConnection()));
 
     // All answers first: whoever takes them may be slow, or search again, and the connection is free by then.
     std::vector<std::pair<int, std::unique_ptr<TDataset>>> answers;
     {
         const IConnection connection = GetConnection();
         TSqlTransaction transaction(connection);
+        statement.BeginWithFew(connection);
         TSqlQuery query(connection, statement.Text(limit > 0 ? static_cast<int>(limit) + 1 : 0));
         statement.BindTo(query);
         query.Exec();

@@ -174,23 +174,25 @@ const Order& OrderOf(ImageLevel level)
     return orders[static_cast<int>(level)];
 }
 
-// "dicseries ser JOIN dicinstance inst ON ... WHERE ser.dicstudid = stud.id" for what lies below a study.
+// "dicseries ser JOIN dicinstance inst ON ..." for what lies below a study.
 QString TablesBelow(ImageLevel level, ImageLevel deepest)
 {
     QString tables;
-    QString link;
     for (int i = static_cast<int>(level) + 1; i <= static_cast<int>(deepest); ++i) {
         const LevelTable& table = TableOf(static_cast<ImageLevel>(i));
-        const QString toParent =
-            QStringLiteral("%1.%2 = %3.id")
-                .arg(table.alias, table.parentColumn, TableOf(static_cast<ImageLevel>(i - 1)).alias);
-        if (link.isEmpty())
-            link = toParent;
-        tables += tables.isEmpty()
-            ? table.name + u' ' + table.alias
-            : QStringLiteral(" JOIN %1 %2 ON %3").arg(table.name, table.alias, toParent);
+        tables += tables.isEmpty() ? table.name + u' ' + table.alias
+                                   : QStringLiteral(" JOIN %1 %2 ON %2.%3 = %4.id")
+                                         .arg(table.name, table.alias, table.parentColumn,
+                                             TableOf(static_cast<ImageLevel>(i - 1)).alias);
     }
-    return tables + QStringLiteral(" WHERE ") + link;
+    return tables;
+}
+
+// "ser.dicstudid" for a study.
+QString LinkFromBelow(ImageLevel level)
+{
+    const LevelTable& table = TableOf(static_cast<ImageLevel>(static_cast<int>(level) + 1));
+    return table.alias + u'.' + table.parentColumn;
 }
 
 VR AnswerVR(DicomTag tag)
@@ -217,6 +219,7 @@ std::unique_ptr<TElement> MakeElement(DicomTag tag, const TSqlQuery& row, int co
 TFindStatement::TFindStatement(ImageLevel level, const TDataset& request, bool knowsLetters)
     : m_level(level)
     , m_knowsLetters(knowsLetters)
+    , m_deepest(level)
 {
     AddFields(request);
     AddConditions(request);
@@ -242,21 +245,25 @@ void TFindStatement::AddFields(const TDataset& request)
 
 void TFindStatement::AddConditions(const TDataset& request)
 {
-    TSqlFilter below(QStringLiteral("below"));
-    ImageLevel deepest = m_level;
     for (const auto& element : request) {
         const AttributeColumn* column = FindColumn(element->GetTag());
         if (!column || element->GetValueLength() == 0)
             continue;
-        TSqlFilter& filter = column->level > m_level ? below : column->level < m_level ? m_above : m_filter;
+        TSqlFilter& filter = column->level > m_level ? m_below : column->level < m_level ? m_above : m_filter;
         AddCondition(filter, *column, *element, m_knowsLetters);
-        deepest = std::max(deepest, column->level);
+        m_deepest = std::max(m_deepest, column->level);
     }
-    // Those below the level must hold together: a study of that date with a series of that modality.
-    if (!below.IsEmpty())
-        m_filter.AddNested(
-            QStringLiteral("EXISTS (SELECT 1 FROM %1 AND ").arg(TablesBelow(m_level, deepest)) + "%1)",
-            below);
+}
+
+void TFindStatement::BeginWithFew(const IConnection& connection)
+{
+    constexpr int kFew = 2000;
+    if (m_below.IsEmpty() || !m_above.IsEmpty() || !m_filter.IsEmpty())
+        return;
+    TSqlQuery count(connection,
+        QStringLiteral("SELECT COUNT(*) FROM (SELECT FIRST %1 1 AS hit FROM %2%3)")
+            .arg(QString::number(kFew + 1), TablesBelow(m_level, m_deepest), m_below.Where()));
+    m_beginsBelow = m_below.BindTo(count).ExecFirst() && count.GetInt(0) <= kFew;
 }
 
 // The ids of the rows, with what they are sorted by. The engine sorts whole records of all tables that it
@@ -270,10 +277,20 @@ QString TFindStatement::Selection(int limit) const
         tables = QStringLiteral("(SELECT %1.id%2%3 GROUP BY %1.id) above JOIN %4 ON %5.%6 = above.id")
                      .arg(TableOf(Above(m_level)).alias, JoinedTables(Above(m_level)), m_above.Where(),
                          tables, table.alias, table.parentColumn);
+    TSqlFilter filter = m_filter;
+    if (m_beginsBelow)
+        tables = QStringLiteral("(SELECT %1 AS id FROM %2%3 GROUP BY %1) below JOIN %4 ON %5.id = below.id")
+                     .arg(LinkFromBelow(m_level), TablesBelow(m_level, m_deepest), m_below.Where(), tables,
+                         table.alias);
+    else if (!m_below.IsEmpty()) // together: a study of that date with a series of that modality
+        filter.AddNested(QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 = %3.id AND ")
+                             .arg(TablesBelow(m_level, m_deepest), LinkFromBelow(m_level), table.alias)
+                + "%1)",
+            m_below);
     const auto& [key1, key2, direction] = OrderOf(m_level);
     return QStringLiteral("SELECT %1 %2.id, %3 AS key1, %4 AS key2 FROM %5%6 ORDER BY %3 %7, %4 %7")
         .arg(limit > 0 ? QStringLiteral("FIRST %1").arg(limit) : QString(), table.alias, key1, key2, tables,
-            m_filter.Where(), direction);
+            filter.Where(), direction);
 }
 
 QString TFindStatement::Text(int limit) const
@@ -295,6 +312,7 @@ void TFindStatement::BindTo(TSqlQuery& query) const
 {
     m_above.BindTo(query);
     m_filter.BindTo(query);
+    m_below.BindTo(query);
 }
 
 std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const

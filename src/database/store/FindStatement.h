@@ -13,6 +13,10 @@ public:
     // For a database that doesn't know letters, names are compared as they are typed.
     TFindStatement(ImageLevel level, const TDataset& request, bool knowsLetters = true);
 
+    // Where the only conditions are on what lies below the level, and hold for few, the search begins there.
+    // Else it would try every row of the level.
+    void BeginWithFew(const IConnection& connection);
+
     // Sorted, and no more than the given number of rows; 0 for all.
     QString Text(int limit) const;
     void BindTo(TSqlQuery& query) const;
@@ -34,4 +38,7 @@ private:
     std::vector<std::pair<DicomTag, VR>> m_unknown; // asked for, but not in the database
     TSqlFilter m_above{QStringLiteral("above")};    // on the tables above the level
     TSqlFilter m_filter;
+    TSqlFilter m_below{QStringLiteral("below")};
+    ImageLevel m_deepest; // on which there are conditions
+    bool m_beginsBelow = false;
 };

@@ -302,11 +302,21 @@ QString TImageStore::GetSeriesComment(const TImageKeys& series)
 
 void TImageStore::SetSeriesComment(const TImageKeys& series, const QString& comment)
 {
+    const IConnection connection = GetConnection();
     const TSqlFilter filter = SelectByKeys(series, ImageLevel::Series);
-    TSqlQuery update(GetConnection(),
-        QStringLiteral("UPDATE dicseries SET seriescomment = :comment WHERE id IN (SELECT ser.id")
-            + JoinedTables(ImageLevel::Series) + filter.Where() + u')');
-    if (filter.BindTo(update.Bind("comment", CutText(comment, 4000))).Exec() == 0)
+    TSqlQuery query(
+        connection, QStringLiteral("SELECT ser.id") + JoinedTables(ImageLevel::Series) + filter.Where());
+    filter.BindTo(query).Exec();
+    std::vector<int> found;
+    while (query.Next())
+        found.push_back(query.GetInt(0));
+
+    int changed = 0;
+    TSqlQuery update(connection, "UPDATE dicseries SET seriescomment = :comment WHERE id = :id");
+    update.Bind("comment", CutText(comment, 4000));
+    for (const int id : found)
+        changed += update.Bind("id", id).Exec();
+    if (changed == 0)
         throw Exception(
             QStringLiteral("The series is not in the database. (%1)").arg(series.seriesInstanceUID));
 }

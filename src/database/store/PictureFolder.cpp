@@ -63,10 +63,10 @@ QString DriveOf(const QString& folder)
 
 }
 
-void RequirePictureFolder(const QString& folder, bool mayBeNew)
+void RequirePictureFolder(const QString& folder, const std::function<bool()>& mayBeNew)
 {
     if (!QFile::exists(folder + kMark)) {
-        if (!mayBeNew || ReadNotes().contains(folder))
+        if (ReadNotes().contains(folder) || (mayBeNew && !mayBeNew()))
             RaiseMissing(folder);
         QDir().mkpath(folder);
         if (IsDriveMissing(folder))

@@ -4,10 +4,13 @@
 
 #include <QString>
 
+#include <functional>
+
 // To be called before an image is written into the picture folder of a database, or into an archive. The
 // first time, the folder gets a file that marks it, and the workstation notes its path. From then on the file
-// must be there, and at once when the folder isn't new. Raises EDBStoreUnavailable.
-void RequirePictureFolder(const QString& folder, bool mayBeNew = true);
+// must be there, and at once when the folder can't be new: that is only asked when there is no mark. Raises
+// EDBStoreUnavailable.
+void RequirePictureFolder(const QString& folder, const std::function<bool()>& mayBeNew = {});
 // Whether images may lie in the folder that can't be seen now.
 bool IsPictureFolderMissing(const QString& folder);
 
