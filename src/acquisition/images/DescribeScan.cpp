@@ -4,6 +4,18 @@
 #include "frame/config/viewer/InstitutionConfig.h"
 #include "import/DicomConversion.h"
 
+namespace {
+
+bool IsUnpaired(const QString& bodyPart)
+{
+    static constexpr const char* kParts[] = {"ABDOMEN", "BLADDER", "BRAIN", "CHEST", "COCCYX", "CSPINE",
+        "HEAD", "HEART", "LIVER", "LSPINE", "NECK", "PELVIS", "SKULL", "SPINE", "SSPINE", "STERNUM",
+        "TSPINE"};
+    return std::ranges::any_of(kParts, [&](const char* part) { return bodyPart == QLatin1String(part); });
+}
+
+}
+
 void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& driver)
 {
     const QDateTime now = QDateTime::currentDateTime();
@@ -28,6 +40,8 @@ void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& 
     };
     for (const auto& [tag, value] : always)
         image.SetString(tag, value);
+    if (IsUnpaired(image.GetString(tag::BodyPartExamined)))
+        image.Remove(tag::Laterality); // it has no side
 
     const std::pair<DicomTag, QString> ifKnown[] = {
         {tag::InstitutionName, InstitutionConfig().Name},

@@ -73,6 +73,14 @@ TIniFile FromPairs(const QString& content)
     return file;
 }
 
+// "Lumbar spine, lat." as codes may be written.
+QString CodeOf(const QString& text)
+{
+    constexpr qsizetype kLongest = 16;
+    static const QRegularExpression others(QStringLiteral("[^A-Z0-9_]+"));
+    return text.toUpper().replace(others, QStringLiteral(" ")).trimmed().left(kLongest).trimmed();
+}
+
 }
 
 QString SideFile(const QString& imageFile, const QString& extension)
@@ -126,7 +134,6 @@ void SetSideValues(TDataset& image, const TIniFile& file, std::span<const SideVa
 
 void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double factor)
 {
-    constexpr qsizetype kLongestCode = 16;
     const VR vr = DicomDictVR(tag);
     const QString value = text.simplified();
     const std::optional<double> number = LeadingNumber(value);
@@ -138,5 +145,5 @@ void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double f
     else if (vr == VR::DS && isKnown)
         image.SetFloat(tag, *number * factor);
     else if (vr != VR::IS && vr != VR::DS && !value.isEmpty())
-        image.SetString(tag, vr == VR::CS ? value.toUpper().left(kLongestCode) : value);
+        image.SetString(tag, vr == VR::CS ? CodeOf(value) : value);
 }

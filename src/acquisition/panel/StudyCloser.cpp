@@ -9,6 +9,7 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/ImageImport.h"
@@ -99,7 +100,7 @@ bool TellOthers(const ScanOrder& study)
         }
     }
     if (!problems.isEmpty())
-        RunInMainThread([problems] { ShowMessage(problems.join(u'\n'), MessageKind::Error); });
+        RunInMainThread([problems] { ShowMessage(JoinFirst(problems), MessageKind::Error); });
     return problems.isEmpty();
 }
 

@@ -395,6 +395,6 @@ bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const
         images.problems += QString::fromUtf8(error.what());
     }
     if (!images.problems.isEmpty())
-        Tell(images.problems.join(u'\n'));
+        Tell(JoinFirst(images.problems));
     return !images.files.isEmpty() || !images.problems.isEmpty();
 }

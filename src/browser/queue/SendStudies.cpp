@@ -127,7 +127,7 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
         }
     }
     if (!problems.isEmpty())
-        ShowMessage(Text(text::CannotSendImages) + u'\n' + problems.join(u'\n'), MessageKind::Warning);
+        ShowMessage(Text(text::CannotSendImages) + u'\n' + JoinFirst(problems), MessageKind::Warning);
 }
 
 void ShowSendQueue()

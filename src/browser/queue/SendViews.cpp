@@ -7,6 +7,7 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PatientViews.h"
@@ -55,7 +56,7 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
         return false;
     if (!sending.GetProblems().isEmpty())
         ShowMessage(
-            Text(text::CannotSendImages) + u'\n' + sending.GetProblems().join(u'\n'), MessageKind::Warning);
+            Text(text::CannotSendImages) + u'\n' + JoinFirst(sending.GetProblems()), MessageKind::Warning);
     return true;
 }
 

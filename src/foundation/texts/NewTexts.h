@@ -4,6 +4,7 @@
 #include "foundation/texts/TextNumbers.h"
 
 namespace text {
+inline constexpr auto NewPatientNeedsRoom = Number(54210);
 inline constexpr auto MergeInstead = Number(53750);
 inline constexpr auto AnotherIsSelected = Number(53721);
 inline constexpr auto NewImagesFor = Number(53720);
