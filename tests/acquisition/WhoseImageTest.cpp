@@ -75,11 +75,17 @@ protected:
             {"look up", &WhoseImage::LookUp},
             {"pick", &WhoseImage::Pick},
             {"open", &WhoseImage::Open},
+            {"ask for", &WhoseImage::Request},
+            {"send", &WhoseImage::Send},
+            {"await", &WhoseImage::Await},
             {"turn to", &WhoseImage::TurnTo},
             {"correct", &WhoseImage::Correct},
             {"close", &WhoseImage::Close},
             {"press", &WhoseImage::Press},
+            {"click", &WhoseImage::Click},
             {"image", &WhoseImage::TakeImage},
+            {"announce", &WhoseImage::Announce},
+            {"late", &WhoseImage::LeaveImage},
         };
         (this->*kActions.at(action))(object);
     }
@@ -107,7 +113,6 @@ protected:
         ASSERT_TRUE(WaitFor([this] { return !m_studies->HasStudy(); }));
     }
 
-private:
     TDBPatient& Store(const QString& name)
     {
         const auto [entry, isNew] = m_patients.try_emplace(name);
@@ -167,6 +172,44 @@ private:
     // With an image, which is shown then.
     void Open(const QString& name)
     {
+        Request(name);
+        Send(name);
+        EXPECT_TRUE(WaitFor([&] {
+            const auto view = GetGUIManager()->GetActiveViewItem();
+            return view && view->GetDataItem()->GetPatientName() == name;
+        }));
+    }
+    // The same in its steps: by a double click, and what another station answers.
+    void Request(const QString& name)
+    {
+        StoreImage(name);
+        m_wish = std::make_unique<TWindowWish>(Window(), nullptr, false);
+    }
+    void Send(const QString& name)
+    {
+        TStudyTree tree;
+        const auto retrieval = GetDataBase()->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
+        TDataset uid;
+        uid.SetString(tag::StudyInstanceUID, StudyOf(name).studyInstanceUID);
+        retrieval->Execute(uid);
+        m_wish->Gather(tree);
+        EXPECT_TRUE(m_wish->End());
+        m_wish.reset();
+    }
+    void Await(const QString& name)
+    {
+        EXPECT_TRUE(WaitFor([&] {
+            return !GetDataContainer2()
+                        .SelectInstances([&](const TInstance& image) {
+                            return image.GetDataItem()->GetPatientName() == name;
+                        })
+                        .empty();
+        }));
+        QTest::qWait(200); // its thumbnails and panels follow
+    }
+    void StoreImage(const QString& name)
+    {
         const TImageKeys keys = StudyOf(name);
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
@@ -178,20 +221,6 @@ private:
         const QString file = m_folder.filePath("stored.dcm");
         image.SaveToFile(file);
         GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile())->Store(file);
-
-        TStudyTree tree;
-        const auto retrieval = GetDataBase()->CreateRetrieval();
-        retrieval->SetOnRecord([&](const TImageRecord& record, const auto& path) { tree.Add(record, path); });
-        TDataset uid;
-        uid.SetString(tag::StudyInstanceUID, keys.studyInstanceUID);
-        retrieval->Execute(uid);
-        TWindowWish wish(Window(), nullptr, false);
-        wish.Gather(tree);
-        EXPECT_TRUE(wish.End());
-        EXPECT_TRUE(WaitFor([&] {
-            const auto view = GetGUIManager()->GetActiveViewItem();
-            return view && view->GetDataItem()->GetPatientName() == name;
-        }));
     }
 
     // Above the thumbnails of the window.
@@ -244,7 +273,12 @@ private:
         });
         return order;
     }
-    void Press(const QString&)
+    void Press(const QString& button)
+    {
+        Click(button);
+        ASSERT_TRUE(WaitFor([] { return !Scanner().IsWaiting(); }));
+    }
+    void Click(const QString&)
     {
         Ordered();
         QPushButton* scan = nullptr;
@@ -255,21 +289,28 @@ private:
             return scan;
         }));
         scan->click();
-        ASSERT_TRUE(WaitFor([] { return !Scanner().IsWaiting(); }));
     }
 
     // The maker's program leaves one, and says so.
     void TakeImage(const QString& name)
     {
+        Announce(name);
+        ASSERT_TRUE(WaitFor([] { return !Scanner().IsWaiting(); }));
+    }
+    void Announce(const QString& name)
+    {
         Ordered();
+        LeaveImage(name);
+        EXPECT_TRUE(Scanner().TakeMessage("WM_VARIAN", 0, 0));
+    }
+    void LeaveImage(const QString& name)
+    {
         const QString file = m_folder.filePath("images/" + name);
         WriteTextFile(file + ".ini", {"Width=30", "Height=20"});
         QFile image(file + ".dat");
         ASSERT_TRUE(image.open(QFile::WriteOnly) && image.write(QByteArray(30 * 20 * 2, 'x')) > 0);
         image.close();
         SetFileDateTime(image.fileName(), QDateTime::currentDateTime().addSecs(-5));
-        EXPECT_TRUE(Scanner().TakeMessage("WM_VARIAN", 0, 0));
-        ASSERT_TRUE(WaitFor([] { return !Scanner().IsWaiting(); }));
     }
 
     QTemporaryDir m_folder;
@@ -278,6 +319,7 @@ private:
     QDockWidget* m_panel = nullptr;
     TStudyChooser* m_studies = nullptr;
     TDataSelector* m_list = nullptr;
+    std::unique_ptr<TWindowWish> m_wish;
     TMainForm m_mainForm;
     StepList m_steps{WorkstationSteps(m_mainForm)};
 };
@@ -311,6 +353,12 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
         {"images for a closed study, while the next patient is open",
             "new Jane, press Scan, image 1, close study, open John, image 2, image 3", Answer::Yes,
             "John John", 1},
+        {"the user cancels when he is asked about one of a closed study, while another comes",
+            "new Jane, press Scan, image 1, close study, close images, new John, late 2, click Scan, "
+            "announce 3, press Scan",
+            Answer::Cancel, "", 2},
+        {"the same before the first scan of the day", "new John, late 1, click Scan, announce 2, press Scan",
+            Answer::Cancel, "", 2},
     };
     const QString only = qEnvironmentVariable("ONLY");
     for (const auto& c : kCases) {

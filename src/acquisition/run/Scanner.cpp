@@ -123,6 +123,7 @@ void TScanner::Scan(const ScanOrder& order)
     if (!folder.isEmpty())
         m_folderLock =
             std::make_shared<QLockFile>(QDir(folder).filePath(QStringLiteral(".Workstation.lock")));
+    m_isAsking = true;
     EnqueueStep(
         [this, &driver, order, lock = m_folderLock] {
             if (lock && !order.scanner.program.isEmpty())
@@ -132,6 +133,9 @@ void TScanner::Scan(const ScanOrder& order)
         [this](bool isClear) {
             if (!isClear)
                 return Cancel();
+            m_isAsking = false;
+            if (std::exchange(m_isAnnounced, false))
+                FetchImages(false);
             try {
                 m_run->Start();
             } catch (...) {
@@ -192,12 +196,17 @@ void TScanner::TakeOver(ScanOrder order)
     order.scanner = m_run->GetOrder().scanner;
     m_run->TurnTo(order);
     m_hasImages = false;
+    m_isAsking = true;
     EnqueueStep([this, &driver = m_run->GetDriver(), order] { return ClearFolder(driver, order); },
         [this](bool isClear) {
             if (!m_run)
                 return;
+            m_isAsking = m_isAnnounced = false;
+            const bool hasEnded = m_run->IsOver(); // while the user was asked
             if (isClear)
-                return FetchImages(false);
+                return FetchImages(hasEnded);
+            if (hasEnded)
+                return EndRun();
             m_run->Release();
             Q_EMIT BusyChanged();
         });
@@ -221,6 +230,8 @@ bool TScanner::IsKnownFor(const ScanOrder& order) const
 
 void TScanner::ProgramEnded()
 {
+    if (m_isAsking)
+        return; // the answer tells what becomes of its images
     if (!m_run->IsReleased())
         return FetchImages(true);
     const ScannerDriver& driver = m_run->GetDriver();
@@ -253,21 +264,24 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
         if (isStarted)
             PassOverSideFiles(driver, order.scanner.imageFolder);
     });
-    QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
-    if (!isStarted && order.found == FoundImages::NewestWanted)
-        KeepOlder(files);
-    if (files.isEmpty())
-        return true;
-    const QString question =
-        Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
-    const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
-    QStringList stuck;
-    if (answer == Answer::No)
+    for (;;) {
+        QStringList files = FindScans(driver, order.scanner, order.scanner.imageFolder).files;
+        if (!isStarted && order.found == FoundImages::NewestWanted)
+            KeepOlder(files);
+        if (files.isEmpty())
+            return true;
+        const QString question =
+            Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
+        const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
+        if (answer != Answer::No)
+            return answer != Answer::Cancel;
+        QStringList stuck;
         MoveAway(driver, files, ScanOrder(), stuck);
-    if (!stuck.isEmpty())
-        Tell(stuck.join(u'\n'));
-    const bool isNothingLeft = answer == Answer::No && order.found == FoundImages::Doubtful;
-    return answer != Answer::Cancel && !isNothingLeft;
+        if (!stuck.isEmpty())
+            Tell(stuck.join(u'\n'));
+        if (order.found == FoundImages::Doubtful)
+            return false; // nothing is left for this patient
+    }                     // more may have come while the user was asked
 }
 
 void TScanner::Cancel()
@@ -281,6 +295,7 @@ void TScanner::Cancel()
 
 void TScanner::EndRun()
 {
+    m_isAsking = m_isAnnounced = false;
     m_folderLock.reset();
     m_run->disconnect(this);
     m_run.release()->deleteLater(); // it may be the one that calls
@@ -318,7 +333,9 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         return false;
     const bool areThere =
         !driver->understand || driver->understand(word, number) == ScannerMessage::ImagesAreThere;
-    if (areThere)
+    if (areThere && m_isAsking)
+        m_isAnnounced = true;
+    else if (areThere)
         GetOrder() ? FetchImages(false) : Announce();
     return true;
 }

@@ -79,6 +79,9 @@ private:
     std::shared_ptr<QLockFile> m_folderLock;
     bool m_hasImages = false;        // for the patient of the run
     std::pair<QString, int> m_known; // the study that had the last images, by its database
+    // Whose the images in the folder are: nothing is fetched before the answer, whatever the program tells.
+    bool m_isAsking = false;
+    bool m_isAnnounced = false; // since the question
     bool m_isTelling = false;
     int m_jobs = 0; // that run or wait
     TWorker<std::function<void()>> m_worker{
