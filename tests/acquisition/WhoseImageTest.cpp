@@ -131,7 +131,7 @@ protected:
         const PatientIdentity patient = Store(name).GetIdentity();
         return {.patient = patient, .studyInstanceUID = m_patients[name].second.studyInstanceUID};
     }
-    void Enter(const QString& name) { ShowAsCurrent(StudyOf(name)); }
+    void Enter(const QString& name) { BeginStudy(StudyOf(name), Window()); }
 
     // In the patient list, which is closed then. The search selects him, for longer than a selection has to
     // rest when it is the user's.
@@ -359,6 +359,12 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
             Answer::Cancel, "", 2},
         {"the same before the first scan of the day", "new John, late 1, click Scan, announce 2, press Scan",
             Answer::Cancel, "", 2},
+        {"a study arrives after the next patient was entered",
+            "ask for John, new Jane, send John, await John, press Scan, image 1", Answer::Cancel, "Jane", 0},
+        {"it is on its way when he is entered",
+            "ask for John, send John, new Jane, await John, press Scan, image 1", Answer::Cancel, "Jane", 0},
+        {"it is shown, but another one was picked since",
+            "ask for John, pick Jane, send John, await John, press Scan, image 1", Answer::Ok, "John", 1},
     };
     const QString only = qEnvironmentVariable("ONLY");
     for (const auto& c : kCases) {

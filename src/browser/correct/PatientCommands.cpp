@@ -4,6 +4,7 @@
 #include "browser/correct/Reports.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
+#include "data/container/StudyLoader.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/NewTexts.h"
@@ -74,7 +75,7 @@ std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent)
     TNewPatientForm form(PatientTask::NewPatient, {}, study, window, parent);
     if (form.exec() != QDialog::Accepted)
         return {};
-    ShowAsCurrent(KeysOf(form.GetPatient(), form.GetStudy()));
+    BeginStudy(KeysOf(form.GetPatient(), form.GetStudy()), window);
     return EnteredStudy{form.GetPatient(), form.GetStudy()};
 }
 
@@ -83,7 +84,7 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
     TNewPatientForm form(PatientTask::NewStudy, FindPatient(patient), TDBStudy(), window, parent);
     if (form.exec() != QDialog::Accepted)
         return false;
-    ShowAsCurrent(KeysOf(form.GetPatient(), form.GetStudy()));
+    BeginStudy(KeysOf(form.GetPatient(), form.GetStudy()), window);
     return true;
 }
 
@@ -99,7 +100,7 @@ bool EditStudy(const TImageKeys& study, IViewerWindow& window, QWidget* parent)
     return form.exec() == QDialog::Accepted;
 }
 
-void ShowAsCurrent(const TImageKeys& study)
+void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
 {
     const auto container = FindService<IDataContainer2>();
     if (!container || !GetDataBase()->StudyExists(study))
@@ -107,9 +108,15 @@ void ShowAsCurrent(const TImageKeys& study)
     const TDicomIdfrs chosen =
         TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID);
     const auto node = container->GetOrAddStudy(chosen);
-    TurnToStudy(*container, chosen);
+    TurnToStudy(*container, chosen, request);
     container->GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node->GetPatient());
     RemoveEmptyPatients(*container);
+}
+
+void BeginStudy(const TImageKeys& study, const IViewerWindow& window)
+{
+    LeaveFormerRequests(window.GetWindowTag());
+    ShowAsCurrent(study);
 }
 
 std::vector<Command> PatientCommands()

@@ -8,6 +8,7 @@
 #include "interfaces/DataBase.h"
 
 class IViewerWindow;
+class TLoadAction;
 class QWidget;
 
 // Before something new is stored for a study. Who has only looked into another database than the standard one
@@ -31,7 +32,9 @@ std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& 
 bool EditStudy(const TImageKeys& study, IViewerWindow& window, QWidget* parent);
 
 // New images belong to the study from now on, and the viewer shows whose they will be.
-void ShowAsCurrent(const TImageKeys& study);
+void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request = nullptr);
+// The user has entered it just now: what he asked for before doesn't take the window from it.
+void BeginStudy(const TImageKeys& study, const IViewerWindow& window);
 
 // The same and the report for the study on the screen, as commands of the viewer windows.
 std::vector<Command> PatientCommands();

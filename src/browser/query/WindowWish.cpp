@@ -132,7 +132,7 @@ void TWindowWish::ShowEmpty(const TImageKeys& study)
     if (!IsAlive() || !m_wish->GetShowWhenLoaded())
         return; // he has turned to something else
     RequireService<IViewerWindows>("IViewerWindows")->SetLoadingWindow(m_window.GetWindowTag());
-    ShowAsCurrent(study);
+    ShowAsCurrent(study, m_wish.get());
 }
 
 bool TWindowWish::End()

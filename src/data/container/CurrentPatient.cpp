@@ -1,5 +1,6 @@
 #include "data/container/CurrentPatient.h"
 
+#include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 
 #include <QHash>
@@ -10,6 +11,7 @@ struct UserChoice
 {
     QHash<int, int> studies; // the last one of each patient, by their keys
     std::optional<TDicomIdfrs> lookedUp;
+    std::shared_ptr<const TLoadAction> moment; // of the last study that came without a request
 };
 
 UserChoice& Choice()
@@ -34,8 +36,12 @@ bool HasImages(TStudy& study)
 
 }
 
-void TurnToStudy(IDataContainer2& container, const TDicomIdfrs& study)
+void TurnToStudy(IDataContainer2& container, const TDicomIdfrs& study, const TLoadAction* request)
 {
+    if (!request)
+        Choice().moment = TLoadAction::CreateWish();
+    else if (Choice().moment && request->IsOlderThan(*Choice().moment))
+        return;
     Choice().studies[study.GetPatientKey()] = study.GetStudyKey();
     SetCurrent(container, study.GetPatientKey(), study.GetStudyKey());
 }
@@ -44,6 +50,16 @@ void TurnToPatient(IDataContainer2& container, int patientKey)
 {
     if (patientKey != container.GetCurrentPatientKey())
         SetCurrent(container, patientKey, Choice().studies.value(patientKey, -1));
+}
+
+bool AwaitsFirstImage(IDataContainer2& container)
+{
+    const int patient = container.GetCurrentPatientKey();
+    const int study = container.GetCurrentStudyKey();
+    const auto node = patient >= 0 && study >= 0
+        ? container.FindStudy(IdentifiersOf({.patient = patient, .study = study}))
+        : nullptr;
+    return node && !HasImages(*node);
 }
 
 void LeaveStudy(IDataContainer2& container, int studyKey)

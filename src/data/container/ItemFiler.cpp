@@ -1,6 +1,7 @@
 #include "data/container/ItemFiler.h"
 
 #include "data/codecs/FrameCodec.h"
+#include "data/container/CurrentPatient.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
@@ -305,6 +306,9 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
     if (!placement || !placement->HasRoom(series, *image))
         return;
     TLoadAction& action = *request.action;
+    if (action.IsLeft() && AwaitsFirstImage(m_owner)
+        && series.GetKeys().patient != m_owner.GetCurrentPatientKey())
+        return; // the window shows for whom the next image is made
     if (GUIConfig().SkipLocalizersInMR && !IsNotLocalizerImage(*image)) {
         action.IncrementSkipped();
         return;

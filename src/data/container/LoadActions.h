@@ -82,6 +82,14 @@ public:
     // Since then the user has clicked on an image or paged through some. Main thread.
     bool HasUserTurned() const { return Wish().m_hasUserTurned; }
     void UserTurns() { Wish().m_hasUserTurned = Wish().m_hasBegun; }
+    // He has turned to something else in its window, which it doesn't take back. Main thread.
+    void Leave()
+    {
+        Wish().m_isLeft = true;
+        SetShowWhenLoaded(false);
+        SetOnFirstItem({});
+    }
+    bool IsLeft() const { return Wish().m_isLeft; }
     // What couldn't be loaded. Called once, when nothing more will come, in any thread.
     struct Failure
     {
@@ -126,6 +134,7 @@ private:
     ItemEvent m_onFirstItem; // set before anything is loaded
     bool m_hasBegun = false;
     bool m_hasUserTurned = false;
+    bool m_isLeft = false;
     mutable std::mutex m_mutex;
     std::vector<NodeKeys> m_refused;
     std::vector<Failure> m_failures;

@@ -103,29 +103,33 @@ TDicomIdfrs FindNewestStudy(const TStudyTree& tree, const TDicomIdfrs& image)
 
 // New images would go to the former study, which the user has left. Who opens another study of the same
 // patient beside it compares them.
-void SetCurrentStudy(IDataContainer2& container, const TDicomIdfrs& study)
+void SetCurrentStudy(IDataContainer2& container, const TDicomIdfrs& study, const TLoadAction* request)
 {
     const NodeKeys current{
         .patient = container.GetCurrentPatientKey(), .study = container.GetCurrentStudyKey()};
     const auto isCurrent = [&](const TInstance& image) { return IsPartOf(image.GetKeys(), current); };
     const bool isCompared =
         current.patient == study.GetPatientKey() && !container.SelectInstances(isCurrent).empty();
-    TurnToStudy(container, isCompared ? IdentifiersOf(current) : study);
+    TurnToStudy(container, isCompared ? IdentifiersOf(current) : study, request);
 }
 
 TLoadAction::ItemEvent MakeFirstItemEvent(
-    IDataContainer2& container, const TStudyTree& tree, StudyLoading loading)
+    IDataContainer2& container, const TStudyTree& tree, StudyLoading loading, const TLoadAction& request)
 {
     const TLoadAction* const wish = loading.wish.get();
     loading.wish.reset(); // which has the event: they would keep each other if no image came
-    return [&container, tree, loading = std::move(loading), wish](const IDataItem& item) {
+    return [&container, tree, loading = std::move(loading), wish, &request](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
             return; // closed meanwhile: other windows keep what they show
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container, wish);
         const auto patient = container.GetOrAddPatient(identifiers);
-        SetCurrentStudy(container, FindNewestStudy(tree, identifiers));
+        // A double click also picks the study in its list, somewhat later.
+        const QString current = GetIDService().GetStudyUID(container.GetCurrentStudyKey());
+        const bool isPicked = std::ranges::any_of(tree.GetImages(),
+            [&](const StoredImage& image) { return image.record.studyInstanceUID == current; });
+        SetCurrentStudy(container, FindNewestStudy(tree, identifiers), isPicked ? nullptr : &request);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
         ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
         if (loading.onFirstImage)
@@ -318,10 +322,8 @@ void LeaveFormerRequests(int windowTag, const TLoadAction* newer)
 {
     for (const auto& action : GetLoadActions().GetAll())
         if (FindWindow(action->GetWindowTag()) == FindWindow(windowTag)
-            && (!newer || action->IsOlderThan(*newer))) {
-            action->SetShowWhenLoaded(false);
-            action->SetOnFirstItem({});
-        }
+            && (!newer || action->IsOlderThan(*newer)))
+            action->Leave();
 }
 
 void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
@@ -338,7 +340,7 @@ void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
 
     // Whichever series comes first calls it.
     wish->SetWindowTag(loading.windowTag);
-    wish->SetOnFirstItem(MakeFirstItemEvent(container, tree, loading));
+    wish->SetOnFirstItem(MakeFirstItemEvent(container, tree, loading, *wish));
     const std::span all(series);
     StudyQueue queue(tree, wish);
     queue.Add(all.first(first));

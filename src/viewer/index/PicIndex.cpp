@@ -90,7 +90,7 @@ void TPicIndex::Follow(const IViewItem& active)
         return;
     const int key = series->GetKeys().patient;
     // Nobody is current after a study was closed, though its images are still there.
-    if (key != m_patientKey || container->GetCurrentPatientKey() >= 0)
+    if (!AwaitsFirstImage(*container) && (key != m_patientKey || container->GetCurrentPatientKey() >= 0))
         TurnToPatient(*container, key);
     SetPatient(key);
 }
