@@ -380,4 +380,22 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
     }
 }
 
+// The panel looks for the studies of a patient in the background.
+TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
+{
+    Do("new Jane");
+    ASSERT_TRUE(Ordered());
+    TDBPatient jane = Store("Jane");
+    TDBStudy study;
+    study.studyInstanceUID = "1.2.777";
+    study.studyDate = QDate(2027, 1, 11);
+    TCorrection().AddStudy(jane, study);
+    BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = study.studyInstanceUID}, Window());
+    EXPECT_FALSE(m_studies->AskOrder());
+    const auto order = Ordered();
+    ASSERT_TRUE(order);
+    EXPECT_EQ(order->study.studyInstanceUID, study.studyInstanceUID);
+    Clear();
+}
+
 }

@@ -94,6 +94,17 @@ bool TStudyChooser::event(QEvent* event)
     return isHandled;
 }
 
+// The list still has the former study until the search has ended.
+void TStudyChooser::PatientRequested(const std::shared_ptr<TPatient>&)
+{
+    if (GetDataContainer2().GetCurrentStudyKey() != m_currentStudy) {
+        m_hasTurned = true;
+        ++m_search;
+        Q_EMIT Changed();
+    }
+    Refresh();
+}
+
 void TStudyChooser::Follow()
 {
     if (!isVisible())
@@ -137,6 +148,8 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
         m_studyList->addItem(NameOf(study), study.studyInstanceUID);
 
     const IDataContainer2& container = GetDataContainer2();
+    m_currentStudy = container.GetCurrentStudyKey();
+    m_hasTurned = false;
     const bool isCurrent = found && container.GetCurrentPatientKey() == patientKey;
     const QString current =
         isCurrent ? GetIDService().GetStudyUID(container.GetCurrentStudyKey()) : QString();
@@ -160,7 +173,7 @@ std::optional<ScanOrder> TStudyChooser::MakeOrder() const
     const int row = m_studyList->currentIndex();
     const bool isStillShown = m_index && m_index->GetPatientKey() == m_patientKey
         && GetDataContainer2().GetPatientsList().ContainsKey(m_patientKey);
-    if (!m_found || row < 0 || !WindowOf(this) || !isStillShown)
+    if (!HasStudy() || row < 0 || !WindowOf(this) || !isStillShown)
         return {};
     return MakeOrder(*m_found, m_found->studies[row]);
 }

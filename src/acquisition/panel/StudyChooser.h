@@ -22,10 +22,10 @@ public:
     explicit TStudyChooser(QWidget* parent);
     ~TStudyChooser() override;
 
-    bool HasStudy() const { return m_found.has_value(); }
+    bool HasStudy() const { return m_found && !m_hasTurned; }
     // The window shows nobody, but the patient list has selected somebody: AskOrder finds out about him.
     bool MayHaveStudy() const;
-    // Nothing without a stored study, nor while the window has just turned to another patient.
+    // Nothing without a stored study, nor while the user has just turned to another one.
     std::optional<ScanOrder> MakeOrder() const;
     // Whether the user has chosen the patient of that order, and nobody else may be meant.
     bool IsSure(const ScanOrder& order) const;
@@ -43,7 +43,7 @@ protected:
 
 private:
     void StudyAdded(const std::shared_ptr<TStudy>&, int) override { Refresh(); }
-    void PatientRequested(const std::shared_ptr<TPatient>&) override { Refresh(); }
+    void PatientRequested(const std::shared_ptr<TPatient>&) override;
     void ConfigurationChanged(TConfigBase&, const QString&) override { Refresh(); }
 
     void Follow();
@@ -54,8 +54,10 @@ private:
     QComboBox* m_studyList;
     QPointer<TPicIndex> m_index;
     std::optional<StudiesOfPatient> m_found;
-    int m_patientKey = -1; // under which the window shows him. He may be called otherwise by now
-    QString m_followed;    // the UID of the study that the user had turned to when one was chosen
+    int m_patientKey = -1;    // under which the window shows him. He may be called otherwise by now
+    int m_currentStudy = -1;  // when the list was filled
+    bool m_hasTurned = false; // to another study since
+    QString m_followed;       // the UID of the study that the user had turned to when one was chosen
     TThrottle m_follow{[this] { Follow(); }, 100};
     std::vector<Subscription> m_subscriptions;
     int m_search = 0; // the last one counts
