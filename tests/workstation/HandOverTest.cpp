@@ -229,6 +229,14 @@ TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
         study.LoadByStudyInstanceUID("1.2");
         TCorrection().MoveStudy(study, find("Roe^Moon"));
     };
+    const auto moveByImage = [&] {
+        TDBStudy study;
+        study.LoadByStudyInstanceUID("1.2");
+        TDataset image;
+        image.SetString(tag::PatientName, "Roe^Moon");
+        image.SetString(tag::PatientID, "7");
+        TCorrection().MoveStudy(study, image);
+    };
     const struct
     {
         const char* name;
@@ -241,6 +249,7 @@ TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
         {"one device writes capitals", [] {}, Answer::No, 0, "Doe, Star", "Doe^Star"},
         {"the name is corrected", correct, Answer::Yes, 1, "Poe, Star", "Poe^Star"},
         {"a study is moved", move, Answer::No, 1, "Doe, Star", ""},
+        {"a study is moved by an image that comes", moveByImage, Answer::No, 1, "Doe, Star", ""},
         {"a study is moved and wanted", move, Answer::Yes, 1, "Doe, Star, Roe, Moon", ""},
     };
     for (const auto& c : cases) {

@@ -329,7 +329,6 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
     Move(study, ValuesOf(target), [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(target.id, connection), target))
             RaiseChangedMeanwhile();
-        HoldMails(connection, study, target);
         return target.id;
     });
 }
@@ -356,6 +355,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeChanges& changes,
         if (!found.Bind("id", study.id).ExecFirst() || found.GetInt(0) != study.patientDBID)
             RaiseChangedMeanwhile();
         TRJournal::SetPatient(connection, task.images, target);
+        HoldMails(connection, study, target);
         UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection).GetIdentity(), target,
             {study.studyInstanceUID});
 
