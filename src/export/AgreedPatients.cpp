@@ -7,7 +7,7 @@
 
 bool TAgreedPatients::MayLeave(const ImagedPatient& patient)
 {
-    const auto isOne = [&](const ImagedPatient& other) { return IsSamePatient(other, patient); };
+    const auto isOne = [&](ImagedPatient& other) { return IsOneMoreOf(other, patient); };
     if (std::ranges::any_of(m_patients, isOne))
         return true;
     if (std::ranges::any_of(m_refused, isOne))

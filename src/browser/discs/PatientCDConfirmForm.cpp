@@ -108,7 +108,12 @@ void AddToPatientDisc(const CommandContext& context)
     } else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
         items = CollectSelected();
     std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
-    const ImagedPatient patient = PatientOf(*active);
+    std::vector<ImagedPatient> patients;
+    for (const auto& item : items)
+        patients.push_back(PatientOf(*item));
+    const ImagedPatient patient = CompletedBy(patients, PatientOf(*active));
+    if (!studies.empty())
+        studies = GetOpenedStudies(patient);
     const auto others =
         std::erase_if(items, [&](const auto& item) { return !IsSamePatient(PatientOf(*item), patient); });
     if (!items.empty() && ConfirmWithoutOthers(patient.identity, int(others)))

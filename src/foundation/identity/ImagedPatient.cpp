@@ -28,14 +28,32 @@ bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b)
         || a.birthDate == b.birthDate;
 }
 
+bool IsOneMoreOf(ImagedPatient& known, const ImagedPatient& image)
+{
+    if (!IsSamePatient(known, image))
+        return false;
+    if (known.birthDate.isEmpty())
+        known.birthDate = image.birthDate;
+    return true;
+}
+
+ImagedPatient CompletedBy(const std::vector<ImagedPatient>& others, ImagedPatient patient)
+{
+    const ImagedPatient given = patient;
+    for (const ImagedPatient& other : others)
+        if (IsSamePatient(given, other) && !IsOneMoreOf(patient, other)) {
+            patient.birthDate = QStringLiteral("?");
+            break;
+        }
+    return patient;
+}
+
 int JoinPatient(std::vector<ImagedPatient>& known, const ImagedPatient& patient)
 {
     const auto same =
-        std::ranges::find_if(known, [&](const ImagedPatient& other) { return IsSamePatient(other, patient); });
+        std::ranges::find_if(known, [&](ImagedPatient& other) { return IsOneMoreOf(other, patient); });
     const auto place = static_cast<int>(same - known.begin());
     if (same == known.end())
         known.push_back(patient);
-    else if (same->birthDate.isEmpty())
-        same->birthDate = patient.birthDate; // tells him from the next one of that name
     return place;
 }

@@ -23,7 +23,10 @@ PatientViews CollectPatientViews(bool onlySelected)
 PatientViews KeepViewsOfPatient(std::vector<std::shared_ptr<IViewItem>> views, IDataItem& image)
 {
     PatientViews result{std::move(views)};
-    const ImagedPatient patient = PatientOf(image);
+    std::vector<ImagedPatient> patients;
+    for (const auto& view : result.views)
+        patients.push_back(PatientOf(*view->GetDataItem()));
+    const ImagedPatient patient = CompletedBy(patients, PatientOf(image));
     result.others = static_cast<int>(std::erase_if(result.views,
         [&](const auto& view) { return !IsSamePatient(PatientOf(*view->GetDataItem()), patient); }));
     return result;

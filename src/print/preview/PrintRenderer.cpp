@@ -172,9 +172,10 @@ QImage TPrintRenderer::Render(const Field& field, const std::function<QImage()>&
         if (!field.view->GetImageItem())
             throw Exception(Text(text::ImageUnreadable));
         const ImagedPatient patient = PatientOf(*field.view->GetDataItem());
-        if (!IsSamePatient(m_patient.value_or(patient), patient))
+        if (!m_patient)
+            m_patient = patient;
+        if (!IsOneMoreOf(*m_patient, patient))
             throw Exception(Text(text::ImageOfOther).arg(PatientToDisplayText(patient.identity)));
-        m_patient = m_patient.value_or(patient);
         QImage picture = render();
         ++m_drawn;
         return picture;

@@ -62,6 +62,16 @@ TEST(ImagedPatients, AreTheSameForEveryoneWhoAsks)
     for (const char* born : {"", "20150101", "", "20190101"})
         JoinPatient(dogs, {{"", "Rex"}, born});
     EXPECT_EQ(dogs.size(), 2u) << "an image without a date doesn't make one dog of two";
+
+    // Which images go with one that has no date.
+    const ImagedPatient rex{{"", "Rex"}, ""};
+    const ImagedPatient older{{"", "Rex"}, "20150101"};
+    const ImagedPatient younger{{"", "Rex"}, "20190101"};
+    EXPECT_TRUE(IsSamePatient(CompletedBy({rex, older, {{"", "Max"}, "20190101"}}, rex), older));
+    const ImagedPatient unclear = CompletedBy({older, rex, younger}, rex);
+    EXPECT_TRUE(IsSamePatient(unclear, rex));
+    EXPECT_FALSE(IsSamePatient(unclear, older) || IsSamePatient(unclear, younger));
+    EXPECT_TRUE(IsSamePatient(CompletedBy({older, rex, younger}, younger), younger));
 }
 
 TEST(IDService, PartedSeriesAreFoundByTheStoredOne)
