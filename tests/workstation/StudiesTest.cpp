@@ -25,6 +25,7 @@
 #include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
+#include "database/store/StoreChanges.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
@@ -34,6 +35,7 @@
 #include "frame/actions/PluginManager.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/UnsavedScans.h"
 #include "interfaces/FullPath.h"
@@ -55,6 +57,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QDir>
 #include <QDirIterator>
 #include <QPushButton>
@@ -718,6 +721,29 @@ TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
         QApplication::processEvents();
         EXPECT_EQ((*form)->isVisible(), isSearching);
     }
+}
+
+TEST_F(Studies, AfterMidnightTheFieldsShowTheDayThatIsListed)
+{
+    const auto lists = RequireService<IPatientLists>("IPatientLists");
+    lists->ShowAndSearch(*GetViewerWindows()->GetWindow(0));
+    const auto windows = QApplication::topLevelWidgets();
+    const auto form = std::ranges::find_if(
+        windows, [](const QWidget* window) { return qobject_cast<const TQueryDlgForm*>(window); });
+    ASSERT_NE(form, windows.end());
+    const QDate today = QDate::currentDate();
+    for (auto* choice : (*form)->findChildren<QComboBox*>())
+        if (const int place = choice->findText(Text(text::Today)); place >= 0) {
+            choice->setCurrentIndex(place);
+            Q_EMIT choice->activated(place);
+        }
+    lists->ShowAndSearch(*GetViewerWindows()->GetWindow(0));
+    const auto dates = (*form)->findChildren<TDateField*>();
+    const auto day = std::ranges::find(dates, today, &TDateField::GetDate);
+    ASSERT_NE(day, dates.end());
+    (*day)->SetDate(today.addDays(-1)); // as if it had been chosen then
+    TellImagesChanged();
+    EXPECT_TRUE(WaitFor([&] { return (*day)->GetDate() == QDate::currentDate(); }));
 }
 
 TEST_F(Studies, OpenedFilesAreStoredAsTheyWereThoughOthersHaveTakenTheirNames)
