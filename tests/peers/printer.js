@@ -1,7 +1,7 @@
 // A film printer: node printer.js PORT FOLDER [BEHAVIOUR]
 //
 // Writes each image that it gets as FILM-PLACE.raw, its description as FILM-PLACE.json, and what was asked for a film as
-// FILM.json once it is printed. Port 0 takes a free one. Prints the port when it is ready.
+// FILM.json once it is printed. tables.json counts the look-up tables that are left when a session ends. Port 0 takes a free one. Prints the port when it is ready.
 //
 // BEHAVIOUR is JSON, each part optional:
 //   classes   SOP classes that it takes; all when missing
@@ -22,6 +22,7 @@ const kFilmBox = '1.2.840.10008.5.1.1.2';
 const kGrayImageBox = '1.2.840.10008.5.1.1.4';
 const kColorImageBox = '1.2.840.10008.5.1.1.4.1';
 const kAnnotationBox = '1.2.840.10008.5.1.1.15';
+const kTable = '1.2.840.10008.5.1.1.23';
 const kPrintJob = '1.2.840.10008.5.1.1.14';
 const kColorPrint = '1.2.840.10008.5.1.1.18';
 
@@ -55,6 +56,8 @@ class Printer extends Scp {
     }
     this.films = [];
     this.places = new Map();
+    this.tables = 0;
+    this.hasSession = false;
     this.sendAssociationAccept();
   }
 
@@ -80,6 +83,8 @@ class Printer extends Scp {
     const instance = newInstance();
     response.setAffectedSopInstanceUid(instance);
     const sopClass = request.getAffectedSopClassUid();
+    if (sopClass === kFilmSession) this.hasSession = true;
+    if (sopClass === kTable) this.tables++;
     if (sopClass !== kFilmBox)
       return this.answer(response, callback, sopClass === kFilmSession ? 'session' : 'table');
 
@@ -142,6 +147,10 @@ class Printer extends Scp {
   }
 
   nDeleteRequest(request, callback) {
+    // A table stays as long as a session uses it.
+    if (request.getRequestedSopClassUid() === kFilmSession) this.hasSession = false;
+    else if (!this.hasSession) this.tables--;
+    write('tables.json', this.tables);
     this.answer(responses.NDeleteResponse.fromRequest(request), callback, 'delete');
   }
 }

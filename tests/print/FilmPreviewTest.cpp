@@ -148,15 +148,17 @@ protected:
     QTemporaryFile m_file;
 };
 
+// Red, then green, then blue.
 QByteArray ColorsOf(const QImage& picture)
 {
-    QByteArray pixels;
+    QByteArray planes[3];
     for (int y = 0; y < picture.height(); ++y)
-        for (int x = 0; x < picture.width(); ++x)
-            for (const int part :
-                {qRed(picture.pixel(x, y)), qGreen(picture.pixel(x, y)), qBlue(picture.pixel(x, y))})
-                pixels += static_cast<char>(part);
-    return pixels;
+        for (int x = 0; x < picture.width(); ++x) {
+            planes[0] += static_cast<char>(qRed(picture.pixel(x, y)));
+            planes[1] += static_cast<char>(qGreen(picture.pixel(x, y)));
+            planes[2] += static_cast<char>(qBlue(picture.pixel(x, y)));
+        }
+    return planes[0] + planes[1] + planes[2];
 }
 
 }
@@ -275,6 +277,41 @@ TEST_F(FilmPreview, WholeImagesHaveTheirScoutLines)
     }
     EXPECT_EQ(pixels[0].size(), kSide * kSide);
     EXPECT_TRUE(pixels[0] != pixels[1]);
+}
+
+TEST_F(FilmPreview, TrueSizeIsThatOfThePatientOrAsked)
+{
+    const auto slice = ShowSlice(1);
+    const auto plane = ShowPlane(*slice->GetImageItem());
+    TPrintParam params(QStringLiteral("Lab"));
+    params.Choose(PrintList::DisplayFormats, "STANDARD\\2,2");
+    const auto sizesOn = [&](double inches) {
+        TFilmSizeID film(QStringLiteral("8INX10IN"));
+        film.SetSize(inches, inches, 100, FilmUnit::Inch);
+        params.SetFilmSize(film);
+        params.Choose(PrintList::FilmSizes, film.id);
+        TDicomPrinter printer(params);
+        TPrintRenderer({.fields = {slice, plane, ShowClip(0), nullptr},
+                           .fieldCount = 4,
+                           .params = params,
+                           .wholeImages = true,
+                           .trueSize = true},
+            {}, [](int, int) {})
+            .RenderDICOMPrint(printer);
+        QStringList sizes;
+        const PrintJobContent job = ReadPrintJob(printer.GetJobs().front()->GetFileName());
+        for (const TImageBox& image : job.films.front().images)
+            sizes << image.data->GetString(tag::RequestedImageSize);
+        printer.RemoveQueue();
+        return sizes;
+    };
+    // The slice and the plane measure 40 mm, the clip has no measures.
+    const TMessageAnswers answers{Answer::Yes, Answer::Yes, Answer::No};
+    EXPECT_EQ(sizesOn(10), QStringList({"40", "40", ""}));
+    EXPECT_EQ(answers.Texts().last().count(u'\n'), 2);
+    EXPECT_EQ(sizesOn(3), QStringList({"", "", ""}));
+    EXPECT_EQ(answers.Texts().last().count(u'\n'), 4);
+    EXPECT_THROW(sizesOn(3), EAbort);
 }
 
 TEST_F(FilmPreview, AsksBeforeItLeavesAnImageOut)

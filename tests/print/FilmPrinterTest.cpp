@@ -57,7 +57,10 @@ protected:
             image.SetInt(tag::Rows, 2);
             image.SetInt(tag::Columns, 2);
             image.SetInt(tag::BitsAllocated, 8);
-            job->WriteImageBox(image, QByteArray(4 * samples, static_cast<char>(10 * place)));
+            QByteArray pixels;
+            for (int i = 0; i < 4 * samples; ++i)
+                pixels += static_cast<char>(10 * place + i % samples);
+            job->WriteImageBox(image, pixels);
         }
         m_printer->SubmitJob(std::move(job));
         return m_printer->GetJobs().front();
@@ -92,6 +95,7 @@ TEST_F(FilmPrinter, ImagesComeToTheirPlaces)
     EXPECT_EQ(film["ImageDisplayFormat"], "STANDARD\\2,2");
     EXPECT_EQ(film["annotations"].toArray()[2], "third");
     EXPECT_EQ(printer.GetStatus(), (PrinterStatus{"NORMAL", "SUPPLY LOW"}));
+    EXPECT_EQ(peer.Read("tables.json"), "0");
     // Done jobs leave the list and the disk.
     EXPECT_TRUE(WaitFor([&] { return printer.GetJobs().empty(); }));
     EXPECT_FALSE(QFile::exists(job->GetFileName()));
@@ -109,8 +113,10 @@ TEST_F(FilmPrinter, TheListTellsTheTruth)
     const Case cases[] = {
         {R"({"status": {"action": "C601"}})", PrintJobState::Failed, "N-ACTION refused: C601"},
         {R"({"status": {"image": "C603"}})", PrintJobState::Failed, "N-SET refused: C603"},
-        {R"({"status": {"film": "0106"}})", PrintJobState::Failed, "N-CREATE refused: 0106"},
-        {R"({"status": {"image": "B604", "table": "0122", "annotation": "0110"}})", PrintJobState::Done, ""},
+        {R"({"status": {"film": "0106"}})", PrintJobState::Failed, "N-CREATE refused: 0106. #54507"},
+        {R"({"status": {"image": "B604", "table": "0122", "annotation": "0110"}})", PrintJobState::Done,
+            "#54502"},
+        {R"({"status": {"session": "0116"}})", PrintJobState::Done, "N-CREATE: 0116"},
         {R"({"drop": true})", PrintJobState::Failed, "N-SET unanswered"},
         {R"({"events": [1, [4, "FILM JAM"]]})", PrintJobState::Failed, "FILM JAM"},
         {R"({"events": [1, 3], "early": true, "delay": 300})", PrintJobState::Done, ""},
@@ -128,17 +134,18 @@ TEST_F(FilmPrinter, TheListTellsTheTruth)
 TEST_F(FilmPrinter, AJobHasOneKindOfImages)
 {
     REQUIRE_PROVIDER();
-    const std::tuple<const char*, int, int> cases[] = {
-        {R"({"classes": ["1.2.840.10008.5.1.1.9"]})", 3, 4},
-        {R"({"classes": ["1.2.840.10008.5.1.1.18"]})", 1, 12},
-        {"{}", 3, 12},
-        {"{}", 1, 4},
+    const QByteArray planes = QByteArray(4, 20) + QByteArray(4, 21) + QByteArray(4, 22);
+    const std::tuple<const char*, int, QByteArray> cases[] = {
+        {R"({"classes": ["1.2.840.10008.5.1.1.9"]})", 3, QByteArray(4, 20)},
+        {R"({"classes": ["1.2.840.10008.5.1.1.18"]})", 1, QByteArray(12, 20)},
+        {"{}", 3, planes},
+        {"{}", 1, QByteArray(4, 20)},
     };
-    for (const auto& [behaviour, samples, size] : cases) {
+    for (const auto& [behaviour, samples, pixels] : cases) {
         const TPeer peer = MakePeer(behaviour);
         Connect(peer);
         EXPECT_TRUE(WaitForState(Print({2}, samples), PrintJobState::Done)) << behaviour;
-        EXPECT_EQ(peer.Read("0-2.raw"), QByteArray(size, 20)) << behaviour << samples;
+        EXPECT_EQ(peer.Read("0-2.raw"), pixels) << behaviour << samples;
         m_printer->RemoveQueue();
     }
 }

@@ -1,6 +1,8 @@
+#include "foundation/dicom/Dataset.h"
 #include "foundation/ini/Serializer.h"
 #include "platform/DataFolder.h"
 #include "print/film/DicomPrinters.h"
+#include "print/parameters/Placeholders.h"
 #include "print/parameters/PrinterStatus.h"
 #include "support/ConfigFiles.h"
 #include "support/FullDisk.h"
@@ -123,12 +125,40 @@ TEST(PrintParam, ChoicesKeepToWhatIsAllowed)
     EXPECT_EQ(params[PrintList::FilmOrientations].current, "");
 
     const std::tuple<const char*, bool, const char*> densities[] = {{"500", true, "300"}, {"7,5", true, "20"},
-        {"120.6", true, "121"}, {"WHITE", true, "WHITE"}, {"500", false, "BLACK"}, {"grey", true, "BLACK"}};
+        {"120.6", true, "121"}, {"WHITE", true, "WHITE"}, {"500", false, "BLACK"}, {"grey", true, "BLACK"},
+        {"", true, ""}};
     for (const auto& [value, takesNumbers, chosen] : densities) {
         params[PrintList::BorderDensities].takesNumbers = takesNumbers;
         params.Choose(PrintList::BorderDensities, value);
         EXPECT_EQ(params[PrintList::BorderDensities].current, chosen) << value;
     }
+}
+
+TEST(PrintParam, ThePrinterChoosesTheMediumUntilSomebodyDoes)
+{
+    TPrintParam params;
+    EXPECT_EQ(params.GetMedium(), "");
+    params.ChooseMedium("BLUE FILM");
+    params.Choose(PrintList::FilmSizes, "A4");
+    EXPECT_EQ(params.GetMedium(), "BLUE FILM");
+    params.ChooseMedium("PAPER");
+    params.Choose(PrintList::FilmSizes, "14INX17IN");
+    EXPECT_EQ(params.GetMedium(), "BLUE FILM");
+    params.ChooseMedium({});
+    EXPECT_EQ(params.GetMedium(), "");
+}
+
+TEST(FilmTexts, TheNameIsShortenedLast)
+{
+    TDataset header;
+    header.SetString(tag::PatientName, "Hohenlohe^Maximiliane");
+    header.SetString(tag::StudyDescription, "Computed tomography of the thorax and abdomen");
+    const auto fill = [&](const QString& text) { return FillPlaceholders(text, {&header}, 1, 40); };
+    const QString name = FillPlaceholders("%PATIENTNAME%", {&header}, 1, 40);
+    const QString both = fill("%STUDYDESCRIPTION% %PATIENTNAME%");
+    EXPECT_EQ(both.size(), 40);
+    EXPECT_TRUE(both.startsWith("Computed ") && both.endsWith("... " + name)) << both.toStdString();
+    EXPECT_TRUE(fill(QString(60, 'x') + " %PATIENTNAME%").startsWith(name + " xxx"));
 }
 
 TEST(PrintParam, PresetsAreMoved)

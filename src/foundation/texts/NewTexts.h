@@ -5,6 +5,14 @@
 
 namespace text {
 inline constexpr auto NewPatientNeedsRoom = Number(54210);
+inline constexpr auto TableRefused = Number(54507);
+inline constexpr auto NotInTrueSize = Number(54506);
+inline constexpr auto LargerThanField = Number(54505);
+inline constexpr auto SizeUnknown = Number(54504);
+inline constexpr auto FilmImagesCut = Number(54503);
+inline constexpr auto FilmImagesSmaller = Number(54502);
+inline constexpr auto SettingRefused = Number(54501);
+inline constexpr auto PrintersOwn = Number(54500);
 inline constexpr auto MergeInstead = Number(53750);
 inline constexpr auto AnotherIsSelected = Number(53721);
 inline constexpr auto NewImagesFor = Number(53720);

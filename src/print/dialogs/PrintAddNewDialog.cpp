@@ -122,6 +122,9 @@ void TfrmPrintAddNew::accept()
         params.aeTitle = node.calledAETitle;
         params.host = node.host;
         params.port = node.port;
+        // Hardly two printers have the same ones.
+        params.hasMedium = false;
+        params.Choose(PrintList::FilmDestinations, {});
         AddUsualPresets(params);
         printers->AddPrinter(params);
         QDialog::accept();

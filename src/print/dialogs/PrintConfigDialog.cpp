@@ -27,6 +27,7 @@ namespace {
 constexpr int kLongestTitle = 16;
 constexpr int kMostCopies = 100;
 constexpr ConfigRange<int> kDensities = {20, 450};
+constexpr ConfigRange<int> kSmallestDensities = {0, 450};
 
 // The page that was shown last, by PrinterKind.
 int lastPages[2] = {};
@@ -269,7 +270,7 @@ QLayout* TfrmPrintConfig::MakeFilmBox()
     AddField(*limits, text::SmallestDensity,
         MakeEditor(Binding<int>{[this] { return m_params.minDensity; },
                        [this](int density) { m_params.minDensity = std::min(density, m_params.maxDensity); }},
-            {.range = kDensities}));
+            {.range = kSmallestDensities}));
     AddField(*limits, text::LargestDensity,
         MakeEditor(Binding<int>{[this] { return m_params.maxDensity; },
                        [this](int density) { m_params.maxDensity = std::max(density, m_params.minDensity); }},

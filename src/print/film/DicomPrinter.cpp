@@ -250,8 +250,9 @@ void TDicomPrinter::FindJobs()
 void TDicomPrinter::RemoveFinished()
 {
     for (const PrintJobPtr& job : GetJobs()) {
-        if (job->GetRecord().state != PrintJobState::Done)
-            m_finished.erase(job);
+        const PrintJobRecord record = job->GetRecord();
+        if (record.state != PrintJobState::Done || !record.executionStatusInfo.isEmpty())
+            m_finished.erase(job); // what the printer has changed stays until the user deletes it
         else if (m_finished.try_emplace(job, m_pauses.finished).first->second.hasExpired()) {
             Delete(job);
             m_finished.erase(job);
@@ -302,6 +303,7 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
         job.Change({PrintJobState::Sending}, [&](PrintJobRecord& record) {
             record.printJobID = sent.id;
             record.printJobUID = sent.uid;
+            record.executionStatusInfo = sent.warning;
             record.state = sent.uid.isEmpty() ? PrintJobState::Done : PrintJobState::Pending;
         });
     } catch (const std::exception& error) {
@@ -324,7 +326,8 @@ void TDicomPrinter::FollowJobs()
             continue;
         job->Change({PrintJobState::Pending, PrintJobState::Printing}, [&](PrintJobRecord& record) {
             record.state = news->second.state;
-            record.executionStatusInfo = news->second.info;
+            if (news->second.state == PrintJobState::Failed)
+                record.executionStatusInfo = news->second.info;
         });
         if (news->second.state == PrintJobState::Failed)
             ReportFailure(*job);

@@ -44,7 +44,8 @@ struct PrinterPauses
 {
     std::chrono::milliseconds reconnect = std::chrono::seconds(7);
     std::chrono::milliseconds status = std::chrono::seconds(15);   // between two questions for it
-    std::chrono::milliseconds finished = std::chrono::seconds(10); // how long done jobs stay in the list
+    std::chrono::milliseconds finished = std::chrono::seconds(10); // how long done jobs stay in the list,
+                                                                   // those without a warning
 };
 
 // A film printer with its queue, and the thread that works it off. Of several programs that share the data

@@ -1,5 +1,7 @@
 #include "print/film/PrintAssociation.h"
 
+#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "network/services/OpenAssociation.h"
 #include "network/upperlayer/ProtocolTrace.h"
 
@@ -25,6 +27,41 @@ constexpr std::pair<const char*, const char*> kTargetNames[] = {{kPrinterClass, 
     {kFilmSessionClass, "FilmSession"}, {kFilmBoxClass, "FilmBox"}, {kGrayscaleImageBoxClass, "ImageBox"},
     {kColorImageBoxClass, "ImageBox"}, {kAnnotationBoxClass, "AnnotationBox"},
     {kPresentationLutClass, "PresentationLUT"}};
+
+// What the user can choose, and how he knows it.
+constexpr std::pair<DicomTag, text::Number> kSettings[] = {{tag::NumberOfCopies, text::Copies},
+    {tag::PrintPriority, text::Priority}, {tag::MediumType, text::FilmMedium},
+    {tag::FilmDestination, text::FilmDestination}, {tag::ImageDisplayFormat, text::PrintFormat},
+    {tag::FilmOrientation, text::FilmOrientation}, {tag::FilmSizeID, text::FilmSizes},
+    {tag::MagnificationType, text::Magnification}, {tag::BorderDensity, text::BorderDensity},
+    {tag::EmptyImageDensity, text::EmptyImageDensity}, {tag::MinDensity, text::SmallestDensity},
+    {tag::MaxDensity, text::LargestDensity}, {tag::Trim, text::Trim}, {tag::Polarity, text::Polarity},
+    {tag::RequestedImageSize, text::PrintTrueSize}};
+// Those that every printer takes.
+constexpr DicomTag kBasicSettings[] = {tag::NumberOfCopies, tag::ImageDisplayFormat, tag::FilmOrientation};
+
+// "Medium PAPER, Destination BIN_1"
+template <class Filter> QString SettingsText(const TDataset& data, Filter isMeant)
+{
+    QStringList settings;
+    for (const auto& [tag, name] : kSettings)
+        if (isMeant(tag) && data.HasValue(tag))
+            settings << Text(name) + u' ' + data.GetString(tag);
+    return settings.join(QStringLiteral(", "));
+}
+
+QString WarningText(const QString& title, std::uint16_t status)
+{
+    switch (status) {
+    case 0xB604:
+    case 0xB60A:
+        return Text(text::FilmImagesSmaller);
+    case 0xB609:
+        return Text(text::FilmImagesCut);
+    default:
+        return title + QString::asprintf(": %04X", unsigned(status));
+    }
+}
 
 void CopyElements(const TDataset& from, TDataset& to, std::initializer_list<DicomTag> tags)
 {
@@ -64,6 +101,18 @@ QByteArray ToColor(const QByteArray& grays)
     for (const char gray : grays)
         color = std::fill_n(color, 3, gray);
     return colors;
+}
+
+// Printers take all red values first, then all green ones, then all blue ones.
+QByteArray ByPlane(const QByteArray& colors)
+{
+    const qsizetype count = colors.size() / 3;
+    QByteArray planes(count * 3, Qt::Uninitialized);
+    char* value = planes.data();
+    for (int part = 0; part < 3; ++part)
+        for (qsizetype i = 0; i < count; ++i)
+            *value++ = colors[i * 3 + part];
+    return planes;
 }
 
 PrintJobState StateOf(int eventType, PrintJobState unknown)
@@ -134,6 +183,7 @@ PrinterStatus TPrintAssociation::QueryStatus()
 
 SentPrintJob TPrintAssociation::Print(const QString& fileName, const PrintJobContent& job)
 {
+    m_warnings.clear();
     ChooseContext(job);
     const QString session =
         Demand(CommandField::NCreateRequest, {kFilmSessionClass}, job.session.get()).instance;
@@ -141,11 +191,12 @@ SentPrintJob TPrintAssociation::Print(const QString& fileName, const PrintJobCon
     const auto tidyUp = qScopeGuard([&] {
         // Printers forget them with the association, too.
         try {
+            if (!m_isBroken)
+                Ask(CommandField::NDeleteRequest, {kFilmSessionClass, session});
+            // It stays as long as a film refers to it.
             if (!m_isBroken && !table.isEmpty())
                 Ask(CommandField::NDeleteRequest,
                     {kPresentationLutClass, table, QLatin1String(kPresentationLutClass)});
-            if (!m_isBroken)
-                Ask(CommandField::NDeleteRequest, {kFilmSessionClass, session});
         } catch (const Exception&) {
         }
     });
@@ -155,13 +206,14 @@ SentPrintJob TPrintAssociation::Print(const QString& fileName, const PrintJobCon
     constexpr int kPrint = 1;
     const Answer printed = Demand(CommandField::NActionRequest, {kFilmSessionClass, session}, nullptr,
         [](TDimseMessage& request) { request.Command().SetInt(tag::ActionTypeID, kPrint); });
+    const QString warning = m_warnings.join(QStringLiteral(", "));
     const TSequence* jobs = printed.data
         ? printed.data->Data().GetSequence(tag::ReferencedPrintJobSequencePullStoredPrint)
         : nullptr;
     if (!jobs || jobs->GetCount() == 0 || !IsAccepted(kPrintJobClass))
-        return {};
+        return {.warning = warning};
     const TDataset& taken = jobs->GetItem(0);
-    return {taken.GetString(tag::PrintJobID), taken.GetString(tag::ReferencedSOPInstanceUID)};
+    return {taken.GetString(tag::PrintJobID), taken.GetString(tag::ReferencedSOPInstanceUID), warning};
 }
 
 void TPrintAssociation::Listen(std::chrono::milliseconds time)
@@ -229,9 +281,14 @@ TPrintAssociation::Answer TPrintAssociation::ReceiveAnswer(int requestID, const 
         }
         auto data = message.HasDataSet() ? ReceiveData(received.contextID) : nullptr;
         const TDataset& command = message.Command();
-        if (message.IsResponse() && command.GetInt(tag::MessageIDBeingRespondedTo) == requestID)
-            return {message.GetStatus().value_or(0xFFFF), command.GetString(tag::ErrorComment),
-                command.GetString(tag::AffectedSOPInstanceUID), std::move(data)};
+        if (!message.IsResponse() || command.GetInt(tag::MessageIDBeingRespondedTo) != requestID)
+            continue;
+        Answer answer{message.GetStatus().value_or(0xFFFF), command.GetString(tag::ErrorComment),
+            command.GetString(tag::AffectedSOPInstanceUID), std::move(data)};
+        if (const TElement* named = command.Find(tag::AttributeIdentifierList))
+            for (int i = 0; i < named->GetVM(); ++i)
+                answer.attributes.push_back(named->GetTagValue(i));
+        return answer;
     }
 }
 
@@ -239,11 +296,42 @@ TPrintAssociation::Answer TPrintAssociation::Demand(CommandField field, const Ta
     const std::function<void(TDimseMessage&)>& complete)
 {
     Answer answer = Ask(field, target, data, complete);
-    if (answer.IsGood())
+    const QString title = CommandTitle(field).section(u' ', 0, 0);
+    if (answer.IsGood()) {
+        if (answer.status != 0)
+            if (const QString warning = WarningText(title, answer.status); !m_warnings.contains(warning))
+                m_warnings << warning;
         return answer;
-    const QString comment = answer.comment.isEmpty() ? QString() : QStringLiteral(", ") + answer.comment;
-    throw EAbort(CommandTitle(field).section(u' ', 0, 0)
-        + QString::asprintf(" refused: %04X", unsigned(answer.status)) + comment);
+    }
+    QString reason = title + QString::asprintf(" refused: %04X", unsigned(answer.status));
+    if (!answer.comment.isEmpty())
+        reason += QStringLiteral(", ") + answer.comment;
+    if (data)
+        reason += ExplainRefusal(answer, *data);
+    throw EAbort(reason);
+}
+
+// Most printers don't tell which setting they refuse.
+QString TPrintAssociation::ExplainRefusal(const Answer& answer, const TDataset& sent)
+{
+    constexpr std::uint16_t kNoSuchAttribute = 0x0105;
+    constexpr std::uint16_t kInvalidValue = 0x0106;
+    const QString named = SettingsText(sent, [&](DicomTag tag) {
+        return std::ranges::find(answer.attributes, tag) != answer.attributes.end()
+            || (answer.data && answer.data->Data().Find(tag));
+    });
+    if (!named.isEmpty())
+        return QStringLiteral(", ") + named;
+    if (answer.status != kNoSuchAttribute && answer.status != kInvalidValue)
+        return {};
+    const QString possible = SettingsText(sent,
+        [](DicomTag tag) { return std::ranges::find(kBasicSettings, tag) == std::end(kBasicSettings); });
+    QString advice;
+    if (!possible.isEmpty())
+        advice += QStringLiteral(". ") + Text(text::SettingRefused).arg(possible);
+    if (sent.Find(tag::ReferencedPresentationLUTSequence))
+        advice += QStringLiteral(". ") + Text(text::TableRefused);
+    return advice;
 }
 
 void TPrintAssociation::SendDataSet(const PresentationContext& context, TDataset& data)
@@ -355,7 +443,7 @@ void TPrintAssociation::SendAnnotations(const TFilmBox& film, const TDataset& pr
             continue;
         TDataset data;
         data.SetInt(tag::AnnotationPosition, i + 1);
-        data.SetString(tag::TextString, film.annotations[i]);
+        data.SetString(tag::TextString, film.annotations[i].left(kLongestFilmText));
         Ask(CommandField::NSetRequest,
             {kAnnotationBoxClass, places->GetItem(i).GetString(tag::ReferencedSOPInstanceUID),
                 QLatin1String(kAnnotationBoxClass)},
@@ -369,6 +457,8 @@ void TPrintAssociation::SendImage(const QString& fileName, const TImageBox& imag
     QByteArray pixels = ReadPixels(fileName, image);
     if (isColor != IsColor(image))
         pixels = isColor ? ToColor(pixels) : ToGray(pixels);
+    if (isColor)
+        pixels = ByPlane(pixels);
 
     TDataset data;
     CopyElements(*image.data, data,
@@ -385,7 +475,7 @@ void TPrintAssociation::SendImage(const QString& fileName, const TImageBox& imag
     sent.SetString(
         tag::PhotometricInterpretation, isColor ? QStringLiteral("RGB") : QStringLiteral("MONOCHROME2"));
     if (isColor)
-        sent.SetInt(tag::PlanarConfiguration, 0);
+        sent.SetInt(tag::PlanarConfiguration, 1);
     sent.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OB));
     Demand(CommandField::NSetRequest,
         {isColor ? kColorImageBoxClass : kGrayscaleImageBoxClass,

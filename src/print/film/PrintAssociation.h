@@ -30,7 +30,8 @@ struct PrintJobProgress
 struct SentPrintJob
 {
     QString id;
-    QString uid; // empty when the printer won't tell how the job goes on
+    QString uid;     // empty when the printer won't tell how the job goes on
+    QString warning; // what it has done otherwise than it was asked to
 };
 
 // Used by one thread, which waits in its calls; a stop ends them. They raise EAbort with a text for the user
@@ -67,7 +68,8 @@ private:
         std::uint16_t status = 0;
         QString comment;
         QString instance;
-        std::unique_ptr<TDicomObject> data; // null when none came
+        std::unique_ptr<TDicomObject> data;    // null when none came
+        std::vector<DicomTag> attributes = {}; // that a refusal or warning is about, if the printer tells
 
         bool IsGood() const;
     };
@@ -75,9 +77,10 @@ private:
     Answer Ask(CommandField field, const Target& target, TDataset* data = nullptr,
         const std::function<void(TDimseMessage&)>& complete = {});
     Answer ReceiveAnswer(int requestID, const QString& title);
-    // As Ask, but a refusal raises.
+    // As Ask, but a refusal raises, and a warning is kept.
     Answer Demand(CommandField field, const Target& target, TDataset* data = nullptr,
         const std::function<void(TDimseMessage&)>& complete = {});
+    static QString ExplainRefusal(const Answer& answer, const TDataset& sent);
     void SendDataSet(const PresentationContext& context, TDataset& data);
     std::unique_ptr<TDicomObject> ReceiveData(std::uint8_t contextID);
     void TakeEvent(const TDimseMessage& event, std::uint8_t contextID);
@@ -98,7 +101,8 @@ private:
     const PrinterLink m_link;
     const TraceEvent m_onTrace;
     TDIMSEServices m_services;
-    QString m_context; // grey or colour, for all of a job
+    QString m_context;      // grey or colour, for all of a job
+    QStringList m_warnings; // of the job
     std::map<QString, PrintJobProgress> m_progress;
     bool m_isBroken = false;
 };

@@ -31,12 +31,14 @@ struct PrintJobRecord
     PrintJobState state = PrintJobState::Queued;
     QString printJobID; // both given by the printer
     QString printJobUID;
-    QString executionStatusInfo; // why it failed; 32 characters of it are kept
+    // Why it failed, or what the printer has done otherwise than it was asked to; 32 characters are kept.
+    QString executionStatusInfo;
 
     bool operator==(const PrintJobRecord&) const = default;
 };
 
 using FilmTexts = std::array<QString, 6>;
+inline constexpr int kLongestFilmText = 64; // that printers take
 
 // Writes a job image by image. Until Finish has named it nobody takes it for one, and it goes with the
 // object.

@@ -50,6 +50,14 @@ QString CommonValue(const std::vector<const TDataset*>& headers, DicomTag tag)
     return isCommon ? value : QString();
 }
 
+// By a character. Points show that something is missing.
+void Shorten(QString& value)
+{
+    const QString points = QStringLiteral("...");
+    const qsizetype left = value.size() - points.size() - 1;
+    value = left > 0 ? value.left(left) + points : QString();
+}
+
 QString ValueOf(const Row& row, const std::vector<const TDataset*>& headers, int page)
 {
     if (row.tag != DicomTag())
@@ -73,11 +81,24 @@ std::span<const Placeholder> GetPlaceholders()
     return kPlaceholders;
 }
 
-QString FillPlaceholders(const QString& text, const std::vector<const TDataset*>& headers, int page)
+QString FillPlaceholders(
+    const QString& text, const std::vector<const TDataset*>& headers, int page, int longest)
 {
-    QString filled = text;
-    for (const Row& row : kRows)
-        if (const QLatin1String code(row.code); filled.contains(code))
-            filled.replace(code, ValueOf(row, headers, page));
-    return filled.simplified();
+    std::array<QString, std::size(kRows)> values; // the first is the patient's name
+    for (std::size_t i = 0; i < values.size(); ++i)
+        if (text.contains(QLatin1String(kRows[i].code)))
+            values[i] = ValueOf(kRows[i], headers, page).simplified();
+    for (;;) {
+        QString filled = text;
+        for (std::size_t i = 0; i < values.size(); ++i)
+            filled.replace(QLatin1String(kRows[i].code), values[i]);
+        filled = filled.simplified();
+        if (filled.size() <= longest)
+            return filled;
+        const auto other = std::ranges::max_element(
+            values.begin() + 1, values.end(), {}, [](const QString& value) { return value.size(); });
+        if (other->isEmpty()) // all the rest was typed
+            return (values[0] + u' ' + filled.remove(values[0])).simplified().left(longest);
+        Shorten(*other);
+    }
 }

@@ -15,5 +15,7 @@ struct Placeholder
 };
 std::span<const Placeholder> GetPlaceholders();
 
-// With the values of the images. Where they differ there is none.
-QString FillPlaceholders(const QString& text, const std::vector<const TDataset*>& headers, int page);
+// With the values of the images. Where they differ there is none. What gets longer has shorter values, which
+// end with points; the patient's name is the last to lose something.
+QString FillPlaceholders(
+    const QString& text, const std::vector<const TDataset*>& headers, int page, int longest);

@@ -35,6 +35,7 @@ constexpr Field<bool> kFlags[] = {
     {"Supports12BitPrint", &TPrintParam::supports12BitPrint, false},
     {"RenderFullPages", &TPrintParam::renderFullPages, false},
     {"UseRequestedImageSize", &TPrintParam::useRequestedImageSize, true},
+    {"HasMedium", &TPrintParam::hasMedium, true},
     {"SendProposedStudySQ", &TPrintParam::sendProposedStudySQ, false},
     {"UseDefinedSQLengths", &TPrintParam::useDefinedSQLengths, true},
     {"UseDefinedItemLengths", &TPrintParam::useDefinedItemLengths, true},
@@ -130,7 +131,7 @@ void TPrintParam::Choose(PrintList list, const QString& value)
     if (number)
         values.current =
             QString::number(std::lrint(std::max<double>(std::min<double>(*number, maxDensity), minDensity)));
-    else if (RowOf(list).numericKey.isEmpty() || values.allowed.contains(value))
+    else if (value.isEmpty() || RowOf(list).numericKey.isEmpty() || values.allowed.contains(value))
         values.current = value;
     else
         values.current = values.allowed.value(0);
@@ -149,6 +150,23 @@ void TPrintParam::SetFilmSize(const TFilmSizeID& size)
         m_filmSizes.erase(size.id);
     else
         m_filmSizes[size.id] = size;
+}
+
+QString TPrintParam::GetMedium() const
+{
+    return hasMedium ? GetFilmSize((*this)[PrintList::FilmSizes].current).media.value(0) : QString();
+}
+
+void TPrintParam::ChooseMedium(const QString& medium)
+{
+    const QStringList sizes = hasMedium ? QStringList((*this)[PrintList::FilmSizes].current)
+                                        : (*this)[PrintList::FilmSizes].allowed;
+    hasMedium = !medium.isEmpty();
+    for (const QString& id : sizes) {
+        TFilmSizeID size = GetFilmSize(id);
+        size.SetUsualMedium(medium);
+        SetFilmSize(size);
+    }
 }
 
 bool TPrintParam::AddPreset(const TPrintPreset& preset)

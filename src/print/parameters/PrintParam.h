@@ -46,13 +46,15 @@ struct TPrintParam
     QString host = QStringLiteral("127.0.0.1");
     int port = 104;
 
-    int minDensity = 20; // hundredths of optical density
+    int minDensity = 20; // hundredths of optical density; 0: the printer isn't asked for it
     int maxDensity = 300;
     int maxNumberOfCopies = 0;
     int numberOfCopies = 0;
     QString annotationDisplayFormatID = QStringLiteral("ANNOTATION"); // empty: no texts on the film
     std::array<QString, 6> annotationBoxes;
 
+    // Somebody has chosen the medium; else the printer takes its own.
+    bool hasMedium = false;
     bool useDefinedSQLengths = true;
     bool useDefinedItemLengths = true;
     bool addGroupLengths = true;
@@ -70,13 +72,18 @@ struct TPrintParam
     // A new value goes to the end. When the chosen one is taken away the first takes its place; but a film
     // size stays chosen.
     void Allow(PrintList list, const QString& value, bool isAllowed);
-    // Densities keep to what the printer takes: a number within its limits, else one of the list. Display
-    // formats are grids of images; others are ignored.
+    // Nothing leaves the choice to the printer. Densities keep to what it takes: a number within its limits,
+    // else one of the list. Display formats are grids of images; others are ignored.
     void Choose(PrintList list, const QString& value);
 
     // With its usual measures when the printer doesn't have it.
     TFilmSizeID GetFilmSize(const QString& id) const;
     void SetFilmSize(const TFilmSizeID& size);
+
+    // That of the chosen film size; empty when the printer takes its own. The first one that is chosen holds
+    // for all film sizes that have it.
+    QString GetMedium() const;
+    void ChooseMedium(const QString& medium);
 
     // False when there is one of that name.
     bool AddPreset(const TPrintPreset& preset);

@@ -1,5 +1,6 @@
 #include "print/preview/PrintChoices.h"
 
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QComboBox>
@@ -32,14 +33,23 @@ void AddRow(QWidget* parent, QLabel* label, QWidget* field)
 }
 
 // A value that the printer doesn't offer any more is shown all the same.
-void Fill(QComboBox& box, QStringList values, const QString& current)
+void Fill(QComboBox& box, QStringList values, const QString& current, bool mayBeNone)
 {
     const QSignalBlocker blocker(&box);
+    if (mayBeNone)
+        values.prepend({});
     if (!current.isEmpty() && !values.contains(current))
         values << current;
     box.clear();
-    box.addItems(values);
+    for (const QString& value : values)
+        box.addItem(value.isEmpty() ? Text(text::PrintersOwn) : value);
     box.setCurrentIndex(static_cast<int>(values.indexOf(current)));
+}
+
+QString ChosenIn(const QComboBox& box)
+{
+    const QString text = box.currentText();
+    return text == Text(text::PrintersOwn) ? QString() : text;
 }
 
 }
@@ -70,11 +80,7 @@ TPrintChoices::TPrintChoices(QWidget* parent)
         Q_EMIT Changed([copies](TPrintParam& params) { params.numberOfCopies = copies; });
     });
     connect(m_medium, &QComboBox::activated, this, [this] {
-        Q_EMIT Changed([medium = m_medium->currentText()](TPrintParam& params) {
-            TFilmSizeID size = params.GetFilmSize(params[PrintList::FilmSizes].current);
-            size.SetUsualMedium(medium);
-            params.SetFilmSize(size);
-        });
+        Q_EMIT Changed([medium = ChosenIn(*m_medium)](TPrintParam& params) { params.ChooseMedium(medium); });
     });
     connect(m_more, &QPushButton::clicked, this, [this] {
         m_showsAll = !m_showsAll;
@@ -88,8 +94,7 @@ void TPrintChoices::AddChoice(const PrintListRow& row)
     auto* box = new QComboBox;
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     const auto choose = [this, list = row.list, box] {
-        Q_EMIT Changed(
-            [list, value = box->currentText()](TPrintParam& params) { params.Choose(list, value); });
+        Q_EMIT Changed([list, value = ChosenIn(*box)](TPrintParam& params) { params.Choose(list, value); });
     };
     connect(box, &QComboBox::activated, this, choose);
     if (!row.numericKey.isEmpty()) {
@@ -108,12 +113,15 @@ void TPrintChoices::Show(const TPrintParam& params, bool isPaper)
 {
     for (const Field& field : m_fields) {
         const PrintValues& values = params[field.list];
-        Fill(*field.box, values.allowed, values.current);
+        // The preview needs a format, an orientation and a colour for paper.
+        const bool mayBeNone =
+            !isPaper && field.list != PrintList::DisplayFormats && field.list != PrintList::FilmOrientations;
+        Fill(*field.box, values.allowed, values.current, mayBeNone);
         if (field.box->isEditable())
             field.box->lineEdit()->setReadOnly(!values.takesNumbers);
     }
     const QStringList media = params.GetFilmSize(params[PrintList::FilmSizes].current).media;
-    Fill(*m_medium, media, media.value(0));
+    Fill(*m_medium, media, params.GetMedium(), true);
     const QSignalBlocker blocker(m_copies);
     m_copies->setRange(0, std::max({1, params.maxNumberOfCopies, params.numberOfCopies}));
     m_copies->setValue(params.numberOfCopies);

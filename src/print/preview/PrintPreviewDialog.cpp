@@ -399,7 +399,7 @@ void TfrmPrintPreviewDlg::ShowParams()
         m_preview->SetPage(GetFilmPage(params));
     m_preview->SetDisplayFormat(params[PrintList::DisplayFormats].current);
     m_wholeImages->setVisible(!IsPaper());
-    m_trueSize->setVisible(!IsPaper() && m_wholeImages->isChecked());
+    ShowTrueSize();
     Refresh();
 }
 
@@ -421,7 +421,15 @@ void TfrmPrintPreviewDlg::ApplyDrawings()
         .overlays = m_drawings[2]->isChecked(),
         .scoutLines = m_drawings[3]->isChecked()};
     m_preview->SetDrawings(lastChoice.drawings);
-    m_trueSize->setVisible(!IsPaper() && m_wholeImages->isChecked());
+    ShowTrueSize();
+}
+
+void TfrmPrintPreviewDlg::ShowTrueSize()
+{
+    const bool isOffered = !IsPaper() && m_wholeImages->isChecked();
+    m_trueSize->setVisible(isOffered);
+    if (!isOffered)
+        m_trueSize->setChecked(false); // nobody would see that it comes back
 }
 
 void TfrmPrintPreviewDlg::AddFilmPrinter()

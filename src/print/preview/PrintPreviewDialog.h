@@ -53,6 +53,7 @@ private:
     void ShowParams();
     void ShowPages();
     void ApplyDrawings();
+    void ShowTrueSize();
 
     void AddFilmPrinter();
     void EditPrinter();

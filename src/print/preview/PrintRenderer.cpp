@@ -1,7 +1,7 @@
 #include "print/preview/PrintRenderer.h"
 
 #include "filters/measurements/MeasurementSetting.h"
-#include "filters/transform/TransformationSetting.h"
+#include "filters/transform/TransformationFilter.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/NewTexts.h"
@@ -51,15 +51,13 @@ bool IsColor(const IViewItem& view)
     return view.GetImageItem()->GetPixelDescription().IsColour();
 }
 
-// Of the picture as it is turned, in millimetres; 0 when unknown.
-double GetTrueWidth(const IViewItem& view)
+// Of a picture of the whole image, in millimetres; empty when unknown.
+QSizeF GetTrueSize(const IViewItem& view, QSize picture)
 {
-    const auto place =
-        std::dynamic_pointer_cast<TLTransformationFS>(view.FindFilterSetting(filterid::Transformation));
-    const Orientation orientation = place ? place->GetValues().orientation : Orientation();
-    const QSizeF pixel = PixelSizeOf(view);
-    const auto image = view.GetImageItem();
-    return orientation.Map({pixel.width() * image->GetWidth(), pixel.height() * image->GetHeight()}).width();
+    // Its pixels are square, and as small as the short side of those of the image.
+    const double pixel =
+        PixelSizeOf(view).width() / GetPixelAspect(*view.GetImageItem(), view.GetFrameIndex()).x();
+    return QSizeF(picture).scaled(GetPictureSize(view), Qt::KeepAspectRatioByExpanding) * pixel;
 }
 
 QByteArray GrayPixels(const QImage& picture)
@@ -187,14 +185,16 @@ QImage TPrintRenderer::Render(const Field& field, const std::function<QImage()>&
 
 void TPrintRenderer::AskForGaps() const
 {
-    if (m_gaps.isEmpty())
-        return;
-    constexpr int kMostLines = 10;
-    const QString gaps = QStringLiteral("\n\n") + m_gaps.mid(0, kMostLines).join(u'\n');
-    if (m_drawn == 0)
-        throw Exception(Text(text::NothingToPrint) + gaps);
-    if (!AskYesNo(Text(text::PrintWithGaps) + gaps))
-        throw EAbort(QStringLiteral("Printing was cancelled."));
+    const auto listOf = [](const QStringList& images) {
+        constexpr int kMostLines = 10;
+        return QStringLiteral("\n\n") + images.mid(0, kMostLines).join(u'\n');
+    };
+    if (!m_gaps.isEmpty() && m_drawn == 0)
+        throw Exception(Text(text::NothingToPrint) + listOf(m_gaps));
+    for (const auto& [images, question] :
+        {std::pair(&m_gaps, text::PrintWithGaps), std::pair(&m_fitted, text::NotInTrueSize)})
+        if (!images->isEmpty() && !AskYesNo(Text(question) + listOf(*images)))
+            throw EAbort(QStringLiteral("Printing was cancelled."));
 }
 
 void TPrintRenderer::FillSession(TFilmSessionWriter& job) const
@@ -202,9 +202,8 @@ void TPrintRenderer::FillSession(TFilmSessionWriter& job) const
     TDataset& session = job.Session();
     const TPrintParam& params = m_order.params;
     SetChoices(session, params, kSessionChoices);
-    const TFilmSizeID size = params.GetFilmSize(params[PrintList::FilmSizes].current);
-    if (!size.media.isEmpty())
-        session.SetString(tag::MediumType, size.media.first());
+    if (const QString medium = params.GetMedium(); !medium.isEmpty())
+        session.SetString(tag::MediumType, medium);
     if (params.numberOfCopies >= 1)
         session.SetString(tag::NumberOfCopies, QString::number(params.numberOfCopies));
 
@@ -221,7 +220,8 @@ std::unique_ptr<TDataset> TPrintRenderer::MakeFilm() const
     auto film = std::make_unique<TDataset>();
     const TPrintParam& params = m_order.params;
     SetChoices(*film, params, kFilmChoices);
-    film->SetInt(tag::MinDensity, params.minDensity);
+    if (params.minDensity > 0)
+        film->SetInt(tag::MinDensity, params.minDensity);
     film->SetInt(tag::MaxDensity, params.maxDensity);
     if (!params.annotationDisplayFormatID.isEmpty())
         film->SetString(tag::AnnotationDisplayFormatID, params.annotationDisplayFormatID);
@@ -239,7 +239,7 @@ FilmTexts TPrintRenderer::MakeTexts(int page) const
                 headers.push_back(header);
     FilmTexts texts = m_order.params.annotationBoxes;
     for (QString& text : texts)
-        text = FillPlaceholders(text, headers, page + 1);
+        text = FillPlaceholders(text, headers, page + 1, kLongestFilmText);
     return texts;
 }
 
@@ -269,12 +269,34 @@ void TPrintRenderer::DrawOnFilm(TFilmSessionWriter& job, const Field& field)
     image.SetInt(tag::BitsStored, 8);
     image.SetInt(tag::HighBit, 7);
     image.SetInt(tag::PixelRepresentation, 0);
-    const double width = m_order.wholeImages && m_order.trueSize ? GetTrueWidth(*field.view) : 0;
-    if (width > 0) {
+    if (m_order.wholeImages && m_order.trueSize && HasRoomForTrueSize(field, picture.size())) {
+        const double width = GetTrueSize(*field.view, picture.size()).width();
         image.SetString(tag::RequestedImageSize, QString::number(width, 'g', 8));
         image.SetString(tag::RequestedDecimateCropBehavior, QStringLiteral("CROP"));
     }
     job.WriteImageBox(image, isColor ? ColorPixels(picture) : GrayPixels(picture));
+}
+
+// The user is asked about those that haven't. They are printed as large as they fit.
+bool TPrintRenderer::HasRoomForTrueSize(const Field& field, QSize picture)
+{
+    constexpr double kTolerance = 1;
+    constexpr double kMillimetersPerInch = 25.4;
+    const TPrintParam& params = m_order.params;
+    const int resolution = params.GetFilmSize(params[PrintList::FilmSizes].current).resolution;
+    const QSizeF room = QSizeF(GetFilmFieldSize(field.index)) * kMillimetersPerInch / resolution;
+    const QSizeF size = GetTrueSize(*field.view, picture);
+    const bool isTooWide = size.width() > room.width() + kTolerance;
+    QString problem;
+    if (size.isEmpty())
+        problem = Text(text::SizeUnknown);
+    else if (isTooWide || size.height() > room.height() + kTolerance)
+        problem = Text(text::LargerThanField)
+                      .arg(qRound(isTooWide ? size.width() : size.height()))
+                      .arg(qRound(isTooWide ? room.width() : room.height()));
+    if (!problem.isEmpty())
+        m_fitted << Text(text::PageAndField).arg(field.page + 1).arg(field.index + 1).arg(problem);
+    return problem.isEmpty();
 }
 
 // As the user sees it: on a landscape film rows and columns have changed places.

@@ -28,7 +28,8 @@ public:
     TPrintRenderer(PrintOrder order, std::stop_token stop, ProgressEvent onProgress);
 
     // Asks the user whether to print without the images that can't be rendered, and those that another
-    // workstation has given to somebody else since they were chosen.
+    // workstation has given to somebody else since they were chosen; and whether to print those smaller that
+    // can't be in true size.
     void RenderDICOMPrint(TDicomPrinter& printer);
     void RenderWindowsPrint(const TPaperSetup& setup, const QString& title);
 
@@ -49,6 +50,7 @@ private:
     FilmTexts MakeTexts(int page) const;
     void FillSession(TFilmSessionWriter& job) const;
     void DrawOnFilm(TFilmSessionWriter& job, const Field& field);
+    bool HasRoomForTrueSize(const Field& field, QSize picture);
     QSize GetFilmFieldSize(int index) const;
 
     const PrintOrder m_order;
@@ -57,5 +59,6 @@ private:
     const ProgressEvent m_onProgress;
     std::optional<ImagedPatient> m_patient; // of the first image
     QStringList m_gaps;                     // images that are left out, and why
+    QStringList m_fitted;                   // images that aren't in true size, and why
     int m_drawn = 0;
 };
