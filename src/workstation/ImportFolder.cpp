@@ -1,6 +1,9 @@
 #include "workstation/ImportFolder.h"
 
 #include "foundation/files/FileUtilities.h"
+#include "frame/config/folders/Paths.h"
+#include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
 #include "platform/DataFolder.h"
 
 #include <QDateTime>
@@ -19,6 +22,13 @@ QDir MakeFolder()
         ++number;
     root.mkdir(QString::number(number));
     return {root.filePath(QString::number(number))};
+}
+
+// By a database or an archive. Before the program has started, only its name tells.
+bool IsKept(const QString& file)
+{
+    return FindService<IApplication>() ? GetPaths().Contain(file)
+                                       : IsImageFileName(QFileInfo(file).fileName());
 }
 
 // Into a folder beside its old place, named like that of the entry.
@@ -41,7 +51,8 @@ QString AddToImportFolder(const QString& file)
     const QDir folder = MakeFolder();
     const QFileInfo source(file);
     const QString entry = folder.filePath(source.fileName());
-    if (!source.isSymLink() && (RenameFile(file, entry) || MoveAside(source, entry)))
+    const bool mayGo = !source.isSymLink() && !IsKept(file);
+    if (mayGo && (RenameFile(file, entry) || MoveAside(source, entry)))
         return entry;
     if (QFile::copy(file, entry)) {
         if (source.isSymLink())

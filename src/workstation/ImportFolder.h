@@ -6,8 +6,8 @@
 
 // Takes a file away from its place, so that its name is free, and answers its entry in the import folder.
 // A file on another drive waits beside its old place, and the entry is a link to it. What a link of the
-// sender leads to, and what can't be taken away, stays where it is: a copy waits for the import. Empty when
-// the folder can't be written.
+// sender leads to, what a database or an archive keeps, and what can't be taken away, stays where it is: a
+// copy waits for the import. Empty when the folder can't be written.
 QString AddToImportFolder(const QString& file);
 
 // The entries in the order in which they came.

@@ -5,6 +5,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "interfaces/FullPath.h"
 #include "support/TestFiles.h"
 
@@ -235,6 +236,41 @@ TEST_F(Storing, ImportedFilesGoWhenTheStoreHasThem)
     EXPECT_FALSE(QFile::exists(source));
     EXPECT_EQ(QDir(m_application->GetCriticalImagesDir()).entryList(QDir::Files),
         QStringList({"received(2).dcm", "received.dcm"}));
+}
+
+// Another program hands over an image that another database or an archive keeps.
+TEST_F(Storing, ImportedFilesStayWhereTheyAreKept)
+{
+    const TDatabaseItem other{"Other", m_folder.filePath("Other/DB.gdb"), m_folder.filePath("Other")};
+    const TOnlineArchive archive{"Archive", m_folder.filePath("Archive/")};
+    MultiDatabaseConfig().Databases = std::vector{other};
+    OnlineArchiveConfig().Archives = std::vector{archive};
+    const auto tidy = qScopeGuard([] {
+        MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
+        OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
+    });
+    Store({.instance = "known"});
+    const struct
+    {
+        const char* name;
+        TestImage image;
+        bool isImported;
+    } cases[] = {
+        {"new", {.instance = "new"}, true},
+        {"known", {.instance = "known"}, true},
+        {"under the UID of another patient", {.patientName = "Case^1", .instance = "known"}, false},
+    };
+    for (const QString& folder : {PicturesOf(other), archive.path})
+        for (const auto& c : cases) {
+            const QString kept = folder + "0/1/I0000001.001";
+            ASSERT_TRUE(QDir().mkpath(QFileInfo(kept).path()));
+            c.image.Write(kept);
+            if (c.isImported)
+                EXPECT_NO_THROW(m_store.ImportFile(kept)) << c.name;
+            else
+                EXPECT_THROW(m_store.ImportFile(kept), EDBStoreSOPInstanceAlreadyExists);
+            EXPECT_TRUE(QFile::exists(kept)) << c.name;
+        }
 }
 
 // What arrives after a cut-off transfer of an image.

@@ -4,6 +4,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/SearchPath.h"
 #include "frame/services/ServiceAccessors.h"
 #include "frame/users/LoginDialog.h"
@@ -15,6 +16,7 @@
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "workstation/Folders.h"
+#include "workstation/ImportFolder.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -272,6 +274,15 @@ TEST(Workstation, LosesNoFileThatIsSentForImport)
         [&](const QString& file, const QString&, const QString&, const QString&) {
             EXPECT_EQ(QFileInfo(file).size(), whole.size());
         });
+
+    // An image that an archive keeps.
+    OnlineArchiveConfig().Archives = std::vector{TOnlineArchive{"Archive", folder.filePath("Archive/")}};
+    const QString kept = folder.filePath("Archive/0/1/I0000001.001");
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(kept).path()) && QFile::copy(images[1], kept));
+    mainForm.TakeRequest(InstanceRequest::Import, {kept});
+    EXPECT_TRUE(WaitFor([] { return EntriesOfImportFolder().isEmpty(); }));
+    EXPECT_TRUE(QFile::exists(kept));
+    OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
     steps.Stop();
     EXPECT_TRUE(QFile::remove(ofScanner.filePath("a.dcm")) && QDir().rmdir(ofScanner.path()));
     EXPECT_TRUE(QDir(DataPath(kImportFolder)).isEmpty());

@@ -136,9 +136,15 @@ std::unique_ptr<IDBStore> TImageStore::OpenStoreOn(const TDatabaseItem* item)
     return std::make_unique<TDBStore>(item->databaseFilepath, PicturesOf(*item), SmallPicsOf(*item));
 }
 
-// Nobody has chosen where it goes: the user may only look into another database.
+// Nobody has chosen where it goes: the user may only look into another database. The file is only taken away
+// when it isn't itself one that a database or an archive keeps.
 TUIDSet TImageStore::ImportFile(const QString& fileName)
 {
+    const bool isKept = GetPaths().Contain(fileName);
+    const auto putAside = [&] {
+        if (!isKept)
+            MoveToCriticalImages(fileName);
+    };
     const TDatabaseItem standard = MultiDatabaseConfig().GetStandardDatabase();
     const auto store = OpenStoreOn(&standard);
     try {
@@ -146,15 +152,14 @@ TUIDSet TImageStore::ImportFile(const QString& fileName)
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
         // Sent twice. Another image under the same UID is one to look at.
         if (!IsContainedIn(fileName, store->GetResult().storagePath)) {
-            MoveToCriticalImages(fileName);
+            putAside();
             throw;
         }
     } catch (...) {
-        MoveToCriticalImages(fileName);
+        putAside();
         throw;
     }
-    const QFileInfo stored(store->GetResult().storagePath);
-    if (QFileInfo(fileName) != stored) // somebody may hand over the stored file itself
+    if (!isKept)
         QFile::remove(fileName);
     return store->GetResult();
 }

@@ -278,8 +278,10 @@ bool TPaths::Contain(const QString& fileName) const
     QStringList folders{PicturesOf(MultiDatabaseConfig().GetStandardDatabase())};
     for (const TDatabaseItem& database : MultiDatabaseConfig().Databases.Get())
         folders << PicturesOf(database);
-    for (const Place& place : PlacesOf(GetApplication()->GetPicDir(), SearchPaths))
-        folders << LocalFolder(place.path.GetPath());
+    const QString pictures = GetApplication()->GetPicDir();
+    for (const auto& places : {PlacesOf(pictures, SearchPaths), NewArchives(pictures)})
+        for (const Place& place : places)
+            folders << LocalFolder(place.path.GetPath());
     return std::ranges::any_of(folders, [&](const QString& folder) { return IsInside(fileName, folder); });
 }
 
