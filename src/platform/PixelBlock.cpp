@@ -28,7 +28,7 @@ void UseLargePages(std::uint8_t* bytes, std::size_t size)
 // written.
 TPixelBlock::Memory TPixelBlock::TryAllocate(std::size_t size)
 {
-    constexpr std::size_t kLarge = 64 << 10;
+    constexpr std::size_t kLarge = 16 << 10; // also slices of 128 x 128 points
     if (size >= kLarge) {
         void* const pages = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         if (pages != MAP_FAILED)
