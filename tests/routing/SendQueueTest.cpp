@@ -658,6 +658,24 @@ TEST_F(SendQueue, AnAnonymousStudyIsFinishedWithoutItsReports)
     }
 }
 
+// The user has looked at the first one, and was asked about no other.
+TEST_F(SendQueue, APictureThatComesLaterIsNotSentWithLettersThatNobodyHasSeen)
+{
+    const auto store = [this](const char* instance) {
+        Store({.instance = instance, .others = {{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.6.1"}}});
+    };
+    store("1.1");
+    TSendJobRequest request = JobFor(m_study);
+    request.protocol = JobProtocol{.anonymize = true, .areLettersChecked = true}.Pack();
+    AddSendJobRow(request, GetConnection(), "key", Count("dicinstance"));
+    store("1.2");
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Failed);
+    EXPECT_TRUE(job.message.contains(QStringLiteral("#%1").arg(text::LettersInPictures)))
+        << job.message.toStdString();
+    EXPECT_EQ(Received().size(), 1);
+}
+
 TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
 {
     const QString folder = m_application->GetTempDir();

@@ -33,7 +33,7 @@ struct Choice
     QString anonymizerKey;
 };
 
-void Queue(const TImageKeys& images, const Choice& choice, const IConnection& connection)
+void Queue(const TImageKeys& images, const Choice& choice, int lastChecked, const IConnection& connection)
 {
     AddSendJobRow(
         {.images = images,
@@ -44,7 +44,7 @@ void Queue(const TImageKeys& images, const Choice& choice, const IConnection& co
             .port = choice.station.port,
             .protocol = choice.protocol.Pack(),
             .retries = kTries},
-        connection, choice.anonymizerKey);
+        connection, choice.anonymizerKey, lastChecked);
 }
 
 // A list lacks the images that aren't there, so it isn't sent at all then.
@@ -67,19 +67,26 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
     jobListForm->AddJob(std::move(list), choice.protocol, choice.anonymizerKey);
 }
 
-QStringList FindClasses(const std::vector<TImageKeys>& selection, const IConnection& connection)
+// What the user is asked about before pictures with letters leave.
+struct PicturesNow
 {
-    QStringList classes;
-    for (const TImageKeys& images : selection) {
-        const TSqlFilter filter = SelectByKeys(images, LevelOf(images));
-        TSqlQuery query(connection,
-            QStringLiteral("SELECT DISTINCT inst.tag00080016 ") + JoinedTables(ImageLevel::Image)
-                + filter.Where());
-        filter.BindTo(query).Exec();
-        while (query.Next())
-            classes << query.GetText(0);
+    QStringList sopClasses;
+    int last = 0; // row of the newest one
+};
+
+PicturesNow FindPictures(const TImageKeys& images, const IConnection& connection)
+{
+    const TSqlFilter filter = SelectByKeys(images, LevelOf(images));
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT inst.tag00080016, MAX(inst.id)") + JoinedTables(ImageLevel::Image)
+            + filter.Where() + QStringLiteral(" GROUP BY inst.tag00080016"));
+    filter.BindTo(query).Exec();
+    PicturesNow found;
+    while (query.Next()) {
+        found.sopClasses << query.GetText(0);
+        found.last = std::max(found.last, query.GetInt(1));
     }
-    return classes;
+    return found;
 }
 
 class TSendingAtOnce : public IUnfinishedWork
@@ -110,15 +117,23 @@ void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
         return;
     Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
     QStringList classes;
+    std::vector<int> lastChecked(selection.size()); // more may arrive while the user is asked, and later
     if (choice.protocol.anonymize)
-        thread.Run([&] { classes = FindClasses(selection, GetConnection(database.file)); });
+        thread.Run([&] {
+            for (std::size_t i = 0; i < selection.size(); ++i) {
+                const PicturesNow found = FindPictures(selection[i], GetConnection(database.file));
+                classes << found.sopClasses;
+                lastChecked[i] = found.last;
+            }
+        });
     if (!ConfirmLetters(choice.protocol, classes))
         return;
     QStringList problems;
-    for (const TImageKeys& images : selection) {
+    for (std::size_t i = 0; i < selection.size(); ++i) {
+        const TImageKeys& images = selection[i];
         try {
             if (hasQueue)
-                thread.Run([&] { Queue(images, choice, GetConnection(database.file)); });
+                thread.Run([&] { Queue(images, choice, lastChecked[i], GetConnection(database.file)); });
             else
                 SendAtOnce(images, choice, database);
         } catch (const Exception& error) {

@@ -320,6 +320,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"unsent", Text, 1024},
             {"uidkey", Text, 64},
             {"corrected", Integer, 0, kZero}, // since it was taken: other images are to be sent
+            {"lastchecked", Integer, 0, kZero}, // image that was there when the user accepted letters in them
         }},
         {"routing", {
             kInsertDate,

@@ -26,7 +26,8 @@ SelectedImages SelectImages(const IConnection& connection, const TImageKeys& key
 
 }
 
-int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey)
+int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey,
+    int lastChecked)
 {
     const bool isFile = !request.fileName.isEmpty();
     SelectedImages images;
@@ -43,11 +44,11 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         "INSERT INTO dicsendjob (description, alias, aetitle, port, host, status, priority, studydate, "
         "created, interval, "
         "retries, maxretries, errors, instances, patientname, patientid, studyuid, seriesuid, instanceuid, "
-        "protocol, uidkey, mac) "
+        "protocol, uidkey, lastchecked, mac) "
         "VALUES (:description, '', :aetitle, :port, :host, 'Pending', :priority, :studydate, "
         "CURRENT_TIMESTAMP, :delay, "
         "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :uidkey, "
-        ":mac) RETURNING id");
+        ":lastchecked, :mac) RETURNING id");
     if (const auto& patient = request.images.patient) // else the row names none
         insert.Bind("name", CutText(patient->name, 255)).Bind("patientid", CutText(patient->id, 64));
     insert.Bind("description", CutText(request.description, 255))
@@ -64,6 +65,7 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         .Bind("instance", isFile ? request.fileName : request.images.sopInstanceUID)
         .Bind("protocol", request.protocol)
         .Bind("uidkey", anonymizerKey)
+        .Bind("lastchecked", lastChecked)
         .Bind("mac", GetMACAddressText())
         .ExecFirst();
     ++NewSendJobs();

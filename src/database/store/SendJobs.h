@@ -8,9 +8,10 @@
 #include <atomic>
 
 // Adds the job to the queue in the database of the connection, where its images are too. Images that are made
-// anonymous stay together over all jobs with the same key. Answers the id of its row.
-int AddSendJobRow(
-    const TSendJobRequest& request, const IConnection& connection, const QString& anonymizerKey = {});
+// anonymous stay together over all jobs with the same key. When the user accepted letters in their pictures,
+// he did so for images up to the last checked row. Answers the id of the job's row.
+int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
+    const QString& anonymizerKey = {}, int lastChecked = 0);
 
 // Study Instance UIDs of which images wait to be sent, or for a routing rule: they need their files.
 QSet<QString> FindWaitingStudies(const IConnection& connection);

@@ -107,7 +107,7 @@ void TMailSender::Add(const JobImage& image, const std::stop_token& stop)
 {
     constexpr int kGrowth = 32; // what was encrypted is longer by one part in so many
     CheckIdentity(image);
-    OutgoingForm form = m_form;
+    OutgoingForm form = FormFor(image, m_form);
     if (form.transferSyntax.isEmpty() && HasOwnCompression(image.path))
         form.transferSyntax = QLatin1String(syntax::ExplicitLittleEndian);
     const std::optional<TOutgoingCopy> copy =

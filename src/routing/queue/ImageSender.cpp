@@ -80,7 +80,7 @@ std::vector<JobImage> TImageSender::SendPart(
             if (form.IsAsStored()) {
                 list.AddFile(image.path, image.sopClassUID, image.sopInstanceUID, image.transferSyntaxUID);
             } else {
-                copies.push_back(std::make_unique<TOutgoingCopy>(image.path, form));
+                copies.push_back(std::make_unique<TOutgoingCopy>(image.path, FormFor(image, form)));
                 list.AddFile(copies.back()->GetPath());
             }
             if (list.GetCount() > int(listed.size()))

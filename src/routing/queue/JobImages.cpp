@@ -55,7 +55,7 @@ JobImages FindJobImages(const TSendJob& job)
         const auto path = locator.Find(image);
         if (path->IsResolved())
             result.images.push_back({id, path->GetFullImagePath(), image.record.sopClassUID,
-                image.record.sopInstanceUID, image.transferSyntaxUID});
+                image.record.sopInstanceUID, image.transferSyntaxUID, id > job.lastChecked});
         else
             ++(path->HasMediaInfo() ? result.onDiscs : result.missing);
     }

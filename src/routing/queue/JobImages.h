@@ -11,6 +11,7 @@ struct JobImage
     QString sopClassUID = {}; // empty when the row doesn't have it
     QString sopInstanceUID = {};
     QString transferSyntaxUID = {}; // likewise
+    bool isUnseen = false;          // it came after the user had accepted letters in the others
 };
 
 struct JobImages

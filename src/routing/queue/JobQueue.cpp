@@ -18,7 +18,7 @@ namespace {
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey, corrected FROM ");
+    "lastsent, unsent, uidkey, corrected, lastchecked FROM ");
 
 TSendJob ReadJob(const TSqlQuery& row, const QString& database)
 {
@@ -54,6 +54,7 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
         job.unsent.push_back(id.toInt());
     job.uidKey = row.GetText(column++);
     job.isCorrected = row.GetInt(column++) != 0;
+    job.lastChecked = row.GetInt(column++);
     return job;
 }
 

@@ -62,6 +62,12 @@ OutgoingForm FormOf(const JobProtocol& protocol, const QString& anonymizerKey)
         protocol.areLettersChecked};
 }
 
+OutgoingForm FormFor(const JobImage& image, OutgoingForm form)
+{
+    form.areLettersChecked = form.areLettersChecked && !image.isUnseen;
+    return form;
+}
+
 TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)
     : m_path(GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Outgoing*.~dcm")))
 {

@@ -1,7 +1,7 @@
 // Images that are sent otherwise than they are stored.
 #pragma once
 
-#include "routing/queue/SendJob.h"
+#include "routing/queue/JobImages.h"
 
 #include <memory>
 
@@ -17,6 +17,9 @@ struct OutgoingForm
 
 // As it was chosen for a job. The key is that of the anonymizer; none unless the protocol wants one.
 OutgoingForm FormOf(const JobProtocol& protocol, const QString& anonymizerKey);
+
+// Of one image of the job: letters are only accepted in pictures that the user could see.
+OutgoingForm FormFor(const JobImage& image, OutgoingForm form);
 
 // A copy in that form, in the folder for temporary files. It is deleted with the object.
 class TOutgoingCopy

@@ -64,6 +64,7 @@ struct TSendJob
     TImageKeys images; // what is sent; or
     QString fileName;  // a file in the folder for temporary files
     JobProtocol protocol;
+    int lastChecked = 0; // row of the last image that was there when the user accepted letters in them
 
     // What earlier tries have done: ids of image rows.
     int lastSent = 0;         // the node has all up to this one, but

@@ -1,0 +1,40 @@
+#include "browser/queue/SendStudies.h"
+#include "browser/queue/SendConfirmDialog.h"
+#include "database/StoreFixture.h"
+#include "foundation/services/Messages.h"
+#include "frame/config/ServersConfig.h"
+#include "routing/queue/JobQueue.h"
+
+#include <QApplication>
+#include <QTimer>
+
+using SendStudiesTest = StoreFixture;
+
+TEST_F(SendStudiesTest, LettersAreAcceptedInPicturesThatAreThereOnly)
+{
+    for (const char* instance : {"1.1", "1.2"})
+        Store({.instance = instance, .others = {{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.6.1"}}});
+    TServerEntryDB station;
+    station.description = "Peer";
+    station.aeTitle = "PEER";
+    station.hostname = "127.0.0.1";
+    station.port = 104;
+    station.groupID = "Servers";
+    station.anonymization = true;
+    SaveStation(station, {});
+    ServersConfig().LastSendStation = "Peer";
+
+    QTimer accepting;
+    accepting.callOnTimeout([] {
+        if (auto* dialog = qobject_cast<TSendConfirmDialog*>(QApplication::activeModalWidget()))
+            dialog->accept();
+    });
+    accepting.start(10);
+    const TMessageAnswers answers{Answer::Yes};
+    SendStudies({{.studyInstanceUID = "1.2.3"}}, nullptr);
+    EXPECT_EQ(answers.Texts().size(), 1) << answers.Texts().join('\n').toStdString();
+    const std::vector<TSendJob> jobs = LoadJobs(m_file);
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_TRUE(jobs[0].protocol.areLettersChecked);
+    EXPECT_EQ(jobs[0].lastChecked, Count("dicinstance"));
+}
