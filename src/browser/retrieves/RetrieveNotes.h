@@ -5,6 +5,8 @@
 
 #include <QLockFile>
 
+#include <span>
+
 // Notes in a file what is still to come. The file lasts as long as this object, and longer when the program
 // is killed.
 class TRetrieveNote
