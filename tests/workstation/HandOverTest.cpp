@@ -11,11 +11,13 @@
 #include "data/items/Documents.h"
 #include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
+#include "export/AgreedPatients.h"
 #include "export/mail/EMailForm.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/ViewItem.h"
@@ -209,6 +211,41 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
         EXPECT_EQ(printed, QStringList("Roe^Moon")) << command;
         EXPECT_EQ(answers.Texts().size(), 1) << command;
     }
+}
+
+// Animals often have no ID, and not every device sends a date of birth.
+TEST_F(HandOver, AnimalsOfOneNameStayApart)
+{
+    QStringList files;
+    for (const char* born : {"20150101", "20190101", ""}) {
+        TDicomObject image;
+        image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
+        const QString uid = QStringLiteral("1.8.%1").arg(files.size());
+        image.Data().SetString(tag::PatientName, "Rex");
+        image.Data().SetString(tag::PatientID, "");
+        image.Data().SetString(tag::PatientBirthDate, born);
+        image.Data().SetString(tag::SeriesInstanceUID, uid);
+        image.Data().SetString(tag::SOPInstanceUID, uid + ".1");
+        files << m_folder.filePath(uid);
+        image.SaveToFile(files.last());
+    }
+    GetViewerWindows()->GetWindow(0)->GetSeriesGrid().SetLayout(3, 1);
+    OpenFiles(files);
+    std::vector<std::shared_ptr<IViewItem>> views;
+    ASSERT_TRUE(WaitFor([&] {
+        views = GetGUIManager()->CollectViewItems(false);
+        return views.size() == 3;
+    }));
+    for (const auto& active : views) {
+        const QString born = PatientOf(*active->GetDataItem()).birthDate;
+        const PatientViews kept = KeepViewsOfPatient(views, *active->GetDataItem());
+        EXPECT_EQ(kept.others, born.isEmpty() ? 2 : 1) << born.toStdString();
+    }
+
+    const TMessageAnswers user{Answer::No};
+    TAgreedPatients agreed({ImagedPatient{{"", "Rex"}, ""}});
+    EXPECT_TRUE(agreed.MayLeave({{"", "Rex"}, "20150101"}));
+    EXPECT_FALSE(agreed.MayLeave({{"", "Rex"}, "20190101"}));
 }
 
 // Somebody else works on the same studies between the choice of images and the moment when they leave.
