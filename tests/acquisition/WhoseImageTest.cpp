@@ -398,4 +398,25 @@ TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
     Clear();
 }
 
+TEST_F(WhoseImage, ScansOfSeveralPatientsGoToOneReceiverOnlyWhenTheUserMeansIt)
+{
+    const TMessageAnswers user({Answer::Cancel});
+    for (const char* step : {"new Jane", "press Scan", "image 1", "new John", "press Scan", "image 2"})
+        Do(step);
+    ASSERT_EQ(Owners(), "Jane John");
+    QTimer closes; // the choice of the receiver
+    closes.callOnTimeout([] {
+        if (auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget()))
+            dialog->reject();
+    });
+    closes.start(0);
+    for (QPushButton* const button : m_panel->findChildren<QPushButton*>())
+        if (button->text() == Text(text::SendAndStore))
+            button->click();
+    EXPECT_TRUE(user.Texts().value(0).contains("Jane (ID of Jane); John (ID of John)"))
+        << user.Texts().join('\n').toStdString();
+    EXPECT_EQ(Owners(), "Jane John") << "neither sent nor stored";
+    Clear();
+}
+
 }

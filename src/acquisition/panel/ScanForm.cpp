@@ -8,6 +8,7 @@
 #include "browser/queue/SendViews.h"
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "export/AgreedPatients.h"
 #include "filters/CommandButton.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/macros/MakroPages.h"
@@ -18,6 +19,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -249,11 +251,15 @@ void TScanForm::SendAndStore()
 {
     std::vector<std::shared_ptr<IDataItem>> items;
     std::vector<std::shared_ptr<IViewItem>> views;
+    std::vector<ImagedPatient> patients;
     for (const auto& image : GetUnsavedScans()) {
         items.push_back(image->GetDataItem());
+        JoinPatient(patients, PatientOf(*image->GetDataItem()));
         if (const auto view = FindView(*image))
             views.push_back(view);
     }
+    if (patients.size() > 1 && !AskOkCancel(Text(text::ScansOfSeveral).arg(NamePatients(patients))))
+        return;
     if (!views.empty() && !SendItems(views, window()))
         return; // the user has changed his mind
     RequireService<TStudyCloser>("TStudyCloser")->Store(items);
