@@ -1,6 +1,7 @@
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "database/StoreFixture.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/ImageSelection.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/DatabasePreferences.h"
@@ -111,6 +112,27 @@ TEST_F(Storing, ImagesOfALostDatabaseComeBackWhereTheyLie)
     EXPECT_EQ(files.size(), 6) << files.join(' ').toStdString();
     EXPECT_EQ(
         files.filter("M00").value(0).mid(1), QFileInfo(store->GetResult().storagePath).fileName().mid(1));
+}
+
+// They were deleted while their disk wasn't there, so that the files are still to be removed.
+TEST_F(Storing, DeletedImagesThatAreImportedAgainStay)
+{
+    const QString file = Store({.instance = "1.1"});
+    const QString deleted = Store({.instance = "1.2"});
+    const QString measured = m_application->GetPicDir() + "0/1/M0000001.001";
+    WriteFile(measured, "measured");
+    const QString folder = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    m_store.DeleteStudy({.studyInstanceUID = "1.2.3"}, true);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder));
+    const auto store = m_store.OpenStore(m_file);
+    store->Store(file);
+    EXPECT_EQ(store->GetResult().storagePath, file);
+
+    RemoveDeletedFiles(GetCurrentDatabase());
+    EXPECT_TRUE(QFile::exists(file) && QFile::exists(measured));
+    EXPECT_FALSE(QFile::exists(deleted));
+    EXPECT_EQ(Count("deletion"), 0);
 }
 
 TEST_F(Storing, ValuesReachTheirColumnsWhateverAnImageHolds)

@@ -362,7 +362,8 @@ TDBStore::OwnFile TDBStore::StoreInPlace(const QString& fileName)
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const TImageRows rows(connection, image.Data());
         result = OwnFile::Stays;
-        if (!QFileInfo::exists(fileName) || rows.FindImage() || rows.HasFile(name->stem, name->number))
+        if (!QFileInfo::exists(fileName) || rows.FindImage()
+            || HasRowOfFile(connection, name->stem, name->number))
             return;
         result = OwnFile::Moves;
         if (!rows.FindPlace() && FindNewOwner(image.Data(), GetDatabase(), connection))

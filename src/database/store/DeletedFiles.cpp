@@ -1,6 +1,7 @@
 #include "database/store/DeletedFiles.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/store/ImageRows.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "foundation/services/Log.h"
@@ -129,9 +130,12 @@ void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& st
         for (const DeletedImage& image : deletion.images) {
             if (stop.stop_requested())
                 return;
+            series.insert(image.stem);
+            // The user may have brought it back, by importing the folder in which it still lay.
+            if (HasRowOfFile(GetConnection(database.file), image.stem, image.number))
+                continue;
             if (!RemoveImage(image, database) && isArchiveMissing)
                 left.push_back(image);
-            series.insert(image.stem);
         }
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);

@@ -178,9 +178,9 @@ TSqlFilter TImageRows::SeriesFilter() const
     return filter;
 }
 
-bool TImageRows::HasFile(const QString& stem, int number) const
+bool HasRowOfFile(const IConnection& connection, const QString& stem, int number)
 {
-    TSqlQuery query(m_connection,
+    TSqlQuery query(connection,
         "SELECT inst.id FROM dicinstance inst JOIN dicseries ser ON ser.id = inst.dicserid "
         "WHERE ser.seriesfilename = :stem AND inst.fileext = :number");
     return query.Bind("stem", stem).Bind("number", number).ExecFirst();

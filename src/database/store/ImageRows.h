@@ -41,8 +41,6 @@ public:
     QHash<QString, QString> FindSeries() const;
     // Nothing when its series isn't there.
     std::optional<ImagePlace> FindPlace() const;
-    // Whether a row names the file of that number.
-    bool HasFile(const QString& stem, int number) const;
     // A new series takes the stem when it is free, or one of its own that isn't in use otherwise either.
     using StemCheck = std::function<bool(const QString& stem)>;
     ImagePlace FindOrAddPlace(const QString& stem = {}, const StemCheck& isInUse = {}) const;
@@ -71,6 +69,9 @@ private:
     IConnection m_connection;
     const TDataset& m_image;
 };
+
+// Whether a row names the file of that number.
+bool HasRowOfFile(const IConnection& connection, const QString& stem, int number);
 
 // The highest that an image of the series has or had; never given again.
 int FindLastNumber(const IConnection& connection, int series);
