@@ -156,13 +156,7 @@ private:
         const QString sides = m_image.GetString(tag::PatientOrientation);
         for (int i = 0; sources && i < sources->GetCount(); ++i) {
             TDataset& source = sources->GetItem(i);
-            const QString kept = source.GetString(tag::SpatialLocationsPreserved);
-            if (kept.isEmpty()) { // then the sides of both images tell, as long as they are known
-                if (!sides.isEmpty() && !source.HasValue(tag::PatientOrientation))
-                    source.SetString(tag::PatientOrientation, sides);
-                continue;
-            }
-            if (kept != u"YES")
+            if (source.GetString(tag::SpatialLocationsPreserved, QStringLiteral("YES")) != u"YES")
                 continue;
             source.SetString(tag::SpatialLocationsPreserved,
                 sides.isEmpty() ? QStringLiteral("NO") : QStringLiteral("REORIENTED_ONLY"));
