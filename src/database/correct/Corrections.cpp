@@ -127,7 +127,7 @@ void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool ha
         TSqlFilter filter;
         filter.Add(QStringLiteral("(studyuid = %1 OR studyuid = '' OR studyuid IS NULL)"), study.uid);
         filter.AddNested(QStringLiteral("(patientname IS NULL OR (%1))"), patient);
-        filter.Add(QStringLiteral("((status < 'Finished' OR status > 'Finished') OR lastsent > 0)"));
+        filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
         if (!hasFiles) // a picture of a view would get the name that the images don't have
             filter.Add(QStringLiteral("COALESCE(instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
         TSqlQuery update(connection,
@@ -177,7 +177,9 @@ void HoldMails(const IConnection& connection, const TDBStudy& study, const TDBPa
     AddPatient(filter, former, QStringLiteral("patientname"), QStringLiteral("patientid"));
     filter.Add(QStringLiteral("(studyuid = %1 OR instanceuid STARTING WITH 'FN_DICOMSend')"),
         study.studyInstanceUID);
-    filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished') AND BIN_AND(COALESCE(protocol, 0), 1) = 1"));
+    // An index finds these; "<>" would read all jobs that ever were.
+    filter.Add(QStringLiteral(
+        "(status < 'Finished' OR status > 'Finished') AND BIN_AND(COALESCE(protocol, 0), 1) = 1"));
     TSqlQuery update(connection,
         QStringLiteral("UPDATE dicsendjob SET status = 'Failed', messagelog = :message") + filter.Where());
     filter
