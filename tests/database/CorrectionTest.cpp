@@ -5,6 +5,7 @@
 #include "database/correct/HeaderCorrection.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
+#include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
 #include <QCoreApplication>
@@ -240,6 +241,7 @@ TEST_F(Correcting, AStudyMovesToAnotherPatientAndBack)
 // The patient's ID was typed in at the console between two transfers.
 TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
 {
+    const ScopedService<IDataBase> images{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
     const auto store = [&](const char* patientID, const char* series, const char* instance) {
         return Store({.patientID = patientID, .series = series, .instance = instance});
     };
@@ -276,15 +278,20 @@ TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
         }
     };
 
-    write(store("", "5", "5.1"), "5.1");
-    store("", "5", "5.2");
-    store("", "6", "6.2");
+    const std::map<QString, QString> opened{
+        {"5.1", store("", "5", "5.1")}, {"5.2", store("", "5", "5.2")}, {"6.2", store("", "6", "6.2")}};
+    write(opened.at("5.1"), "5.1");
     write(store("7", "5", "5.11"), "5.11");
     m_store.SetSeriesComment({.patient = {{"", "Doe^Jane"}}, .seriesInstanceUID = "5"}, "first");
     m_store.SetSeriesComment({.patient = {{"7", "Doe^Jane"}}, .seriesInstanceUID = "5"}, "second");
     TSqlQuery(GetConnection(), "INSERT INTO journal (sopinstanceuid, lastname) VALUES ('5.2', 'Doe')").Exec();
     join();
     expectOne(4, "joined");
+    for (const auto& [uid, file] : opened)
+        EXPECT_EQ(ValueIn(QFile::exists(file) ? file : GetPaths().FindMoved(file, uid)->GetFullImagePath(),
+                      tag::SOPInstanceUID),
+            uid)
+            << "who has opened it looks for the former file";
     EXPECT_EQ(m_store.GetSeriesComment({.seriesInstanceUID = "5"}), "second\nfirst");
     EXPECT_EQ(Value("SELECT patientid FROM journal").toString(), "7");
     store("", "5", "5.3");

@@ -34,6 +34,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
@@ -892,6 +893,64 @@ TEST_F(Studies, AnOpenStudyThatAnotherWorkstationCorrectsGetsItsNewNameAndStaysA
     EXPECT_EQ(unsaved.Data().GetString(tag::PatientName), "Roe^Rita");
     corrected.LoadByID(corrected.id);
     TCorrection().ChangePatient(corrected, patient);
+}
+
+// The first image came under a patient without ID, and one of the others is shown from a copy of its share.
+TEST_F(Studies, AnOpenStudyStaysWholeWhenAnotherWorkstationJoinsItsParts)
+{
+    Store(MakeImage(1, 1));
+    QStringList files;
+    for (const int number : {2, 3}) {
+        const QString file = MakeImage(1, number);
+        TDicomObject image;
+        image.LoadFromFile(file, {.loadPixelData = true});
+        image.Data().SetString(tag::PatientID, "");
+        image.SaveToFile(file);
+        files << Store(file).storagePath;
+    }
+    TDBStudy part;
+    part.LoadByStudyInstanceUID("1", {}, {{"", "Doe^Jane"}});
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.id = %1"), part.id);
+    const std::vector<FoundImage> images = FindImages(filter);
+    TStudyTree tree;
+    tree.Add(images[0].record, GetPaths().FindFullPath(images[0].file, true));
+    FollowLateImages(tree, false);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 1 && GetLoadActions().GetAll().empty(); }));
+    const QString copy = GetOfflineCache().AddFile(files[1]);
+    ASSERT_FALSE(copy.isEmpty());
+    m_container->GetDataLoader().LoadNow(
+        {.fileName = copy, .fullPath = GetPaths().FindFullPath(images[1].file, false), .loaded = true});
+    ASSERT_EQ(m_arrived.size(), 2);
+    const auto viewOf = [&](const char* uid) {
+        const auto images = m_container->SelectInstances(
+            [&](const TInstance& image) { return image.GetDataItem()->GetSOPInstanceUID() == uid; });
+        return images.empty() ? nullptr : FindView(*images.front());
+    };
+
+    TDBPatient target;
+    target.LoadByNameAndID("Doe^Jane", "7");
+    const TMessageAnswers user;
+    TCorrection().MoveStudy(part, target);
+    EXPECT_FALSE(QFile::exists(files[0]));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    EXPECT_EQ(m_arrived.back(), "1.1");
+    for (const auto& image : m_container->SelectInstances([](const TInstance&) { return true; }))
+        EXPECT_EQ(image->GetDataItem()->GetPatientID(), "7");
+
+    for (const char* uid : {"1.2", "1.3"})
+        EditValues(*FindMeasurements(*viewOf(uid)), nullptr,
+            [](MeasurementValues& values) { values.calibration = 0.5; });
+    CloseAllPatients(nullptr);
+    TStudyTree joined;
+    AddStored(joined, 1);
+    LoadStudies(joined);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 6 && GetLoadActions().GetAll().empty(); }));
+    for (const char* uid : {"1.1", "1.2", "1.3"}) {
+        const auto drawn = FindMeasurements(*viewOf(uid));
+        EXPECT_EQ(drawn && drawn->GetValues().calibration == 0.5, uid != std::string("1.1")) << uid;
+    }
 }
 
 // Another patient may be in the first window.

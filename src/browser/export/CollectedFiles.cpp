@@ -188,9 +188,8 @@ void TCollectedFiles::RetrieveEnded(bool, MoveTarget target)
 void TCollectedFiles::Follow(const std::vector<OpenedStudy>& studies)
 {
     for (const OpenedStudy& study : studies)
-        if (std::ranges::none_of(m_studies, [&](const OpenedStudy& known) {
-                return known.condition == study.condition && known.database.file == study.database.file;
-            }))
+        if (std::ranges::none_of(
+                m_studies, [&](const OpenedStudy& known) { return IsSameStudy(known, study); }))
             m_studies.push_back(study);
 }
 
@@ -204,9 +203,7 @@ bool TCollectedFiles::TakeLater()
     bool hasCome = false;
     TBusyThread().Run([&, studies = m_studies] {
         for (const OpenedStudy& study : studies) {
-            TSqlFilter filter;
-            filter.Add(study.condition);
-            for (const FoundImage& image : FindImages(filter, study.database)) {
+            for (const FoundImage& image : FindImages(ImagesOf(study), study.database)) {
                 const QString& uid = image.record.sopInstanceUID;
                 if (known.contains(uid))
                     continue;

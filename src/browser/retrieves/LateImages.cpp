@@ -6,6 +6,8 @@
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
 #include "data/container/StudyLoader.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/identity/IDService.h"
@@ -29,22 +31,24 @@ constexpr std::chrono::seconds kLongestOpening = 60s;
 struct OpenStudy
 {
     QSet<QString> series; // as they are stored
-    QString relation;     // to the patient's other studies
-    int windowTag = -1;   // of the window that shows it
+    QSet<QString> images;
+    QString relation;   // to the patient's other studies
+    int windowTag = -1; // of the window that shows it
 };
 
 // Whoever its patient is now.
-OpenStudy FindOpen(const TImageRecord& image, const ImageDatabase& database)
+OpenStudy FindOpen(const OpenedStudy& opened)
 {
-    const int study = GetIDService().GetStudyKey(image.studyInstanceUID);
+    const int study = GetIDService().GetStudyKey(opened.keys.studyInstanceUID);
     OpenStudy open;
     for (const auto& instance : GetDataContainer2().SelectInstances([&](const TInstance& known) {
              return known.GetKeys().study == study
-                 && known.GetDataItem()->GetPictureFolder() == database.pictures;
+                 && known.GetDataItem()->GetPictureFolder() == opened.database.pictures;
          })) {
         const std::shared_ptr<IDataItem> item = instance->GetDataItem();
         const auto picture = Supports<IImageItem>(item);
         open.series.insert(picture ? picture->GetStoredSeriesInstanceUID() : item->GetSeriesInstanceUID());
+        open.images.insert(item->GetSOPInstanceUID());
         open.relation = item->GetStudyRelation();
         if (const auto connection = instance->GetSeries()->GetConnection())
             open.windowTag = connection->GetSeriesArea()->GetSeriesGrid()->GetOwner()->GetWindowTag();
@@ -52,16 +56,62 @@ OpenStudy FindOpen(const TImageRecord& image, const ImageDatabase& database)
     return open;
 }
 
-std::vector<StoredImage> FindLater(
-    const QString& condition, const TImageRecord& newest, const ImageDatabase& database)
+struct Followed : OpenedStudy
 {
-    TSqlFilter filter;
-    filter.Add(condition);
-    filter.Add(QStringLiteral("inst.id > %1"), newest.instanceDBID);
-    std::vector<StoredImage> images;
-    for (const FoundImage& image : FindImages(filter, database))
-        images.push_back({image.record, GetPaths().FindFullPath(image.file, true)});
+    int newest = -1;     // row of the images that were opened
+    std::set<int> known; // rows of all its images, since the first look
+    std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
+};
+
+struct Found
+{
+    std::set<int> rows;
+    std::vector<StoredImage> later;
+};
+
+// The row of the study by now, or -1.
+int FindRow(const OpenedStudy& study, const IConnection& connection)
+{
+    TSqlQuery known(connection, "SELECT id FROM dicstud WHERE id = :id AND tag0020000D = :uid");
+    if (known.Bind("id", study.row).Bind("uid", study.keys.studyInstanceUID).ExecFirst())
+        return study.row;
+    const auto joined = FindOpenedStudy(study.keys, connection);
+    return joined ? joined->id : -1;
+}
+
+TSqlFilter ImagesOf(const OpenedStudy& study, int row)
+{
+    TSqlFilter images;
+    images.Add(QStringLiteral("stud.id = %1"), row);
+    if (!study.keys.seriesInstanceUID.isEmpty())
+        images.Add(QStringLiteral("ser.tag0020000E = %1"), study.keys.seriesInstanceUID);
     return images;
+}
+
+// Those of another part of the study, which was joined to it, may have been stored before the others.
+Found FindLater(const Followed& study)
+{
+    const IConnection connection = GetConnection(study.database.file);
+    const int studyRow = FindRow(study, connection);
+    const int newest = studyRow == study.row ? study.newest : -1;
+    TSqlFilter filter = ImagesOf(study, studyRow);
+    TSqlQuery query(
+        connection, QStringLiteral("SELECT inst.id") + JoinedTables(ImageLevel::Image) + filter.Where());
+    Found found;
+    std::set<int> later;
+    for (filter.BindTo(query).Exec(); query.Next();) {
+        const int row = query.GetInt(0);
+        found.rows.insert(row);
+        if (study.known.empty() ? row > newest : !study.known.contains(row))
+            later.insert(row);
+    }
+    if (later.empty())
+        return found;
+    filter.Add(QStringLiteral("inst.id >= %1"), *later.begin());
+    for (const FoundImage& image : FindImages(filter, study.database))
+        if (later.contains(image.record.instanceDBID))
+            found.later.push_back({image.record, GetPaths().FindFullPath(image.file, true)});
+    return found;
 }
 
 class TLateImages : private IStoreListener, public std::enable_shared_from_this<TLateImages>
@@ -79,21 +129,14 @@ public:
     std::vector<OpenedStudy> GetOpened(const ImagedPatient& patient) const;
 
 private:
-    struct Followed : OpenedStudy
-    {
-        TImageRecord newest; // that is known
-        std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
-    };
-    using Later = std::vector<std::vector<StoredImage>>; // of each followed one
-
     void ImagesChanged() override
     {
         if (!m_soon.isActive())
             m_soon.start(kRest);
     }
     void Look();
-    void Take(const std::vector<Followed>& asked, const Later& later);
-    bool Take(Followed& followed, const std::vector<StoredImage>& images);
+    void Take(const std::vector<Followed>& asked, const std::vector<Found>& found);
+    bool Take(Followed& followed, const Found& found);
 
     std::vector<Followed> m_followed;
     QTimer m_soon;
@@ -105,32 +148,33 @@ private:
 
 void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
 {
-    std::map<QString, Followed> groups;
+    std::map<std::pair<int, QString>, Followed> groups;
     for (const StoredImage& image : loaded.GetImages()) {
         const TImageRecord& record = image.record;
-        const QString condition = isSingleSeries ? QStringLiteral("ser.id = %1").arg(record.seriesDBID)
-                                                 : QStringLiteral("stud.id = %1").arg(record.studyDBID);
-        Followed& group = groups[condition];
-        if (group.condition.isEmpty())
+        const QString series = isSingleSeries ? record.seriesInstanceUID : QString();
+        Followed& group = groups[{record.studyDBID, series}];
+        if (group.row < 0) {
             group.database = GetCurrentDatabase();
-        group.condition = condition;
-        if (record.instanceDBID > group.newest.instanceDBID)
-            group.newest = record;
+            group.keys = {.patient = {{.id = record.patientID, .name = record.patientName}},
+                .studyInstanceUID = record.studyInstanceUID,
+                .seriesInstanceUID = series};
+            group.row = record.studyDBID;
+        }
+        group.newest = std::max(group.newest, record.instanceDBID);
         group.series.insert(record.seriesInstanceUID);
     }
-    for (auto& [condition, group] : groups) {
-        std::erase_if(m_followed, [&](const Followed& former) {
-            return former.condition == condition && former.database.file == group.database.file;
-        });
+    for (auto& [key, group] : groups) {
+        std::erase_if(m_followed, [&](const Followed& former) { return IsSameStudy(former, group); });
         m_followed.push_back(std::move(group));
     }
+    ImagesChanged(); // what a join brings later is known by then
 }
 
 std::vector<OpenedStudy> TLateImages::GetOpened(const ImagedPatient& patient) const
 {
     std::vector<OpenedStudy> studies;
     for (const Followed& followed : m_followed) {
-        const int study = GetIDService().GetStudyKey(followed.newest.studyInstanceUID);
+        const int study = GetIDService().GetStudyKey(followed.keys.studyInstanceUID);
         const auto images = GetDataContainer2().SelectInstances([&](const TInstance& image) {
             return image.GetKeys().study == study && IsSamePatient(PatientOf(*image.GetDataItem()), patient);
         });
@@ -151,58 +195,59 @@ void TLateImages::Look()
         [self = weak_from_this(), followed = m_followed, studies](const std::stop_token& stop) {
             // First: later images come with the new names.
             const std::vector<CorrectedImage> corrected = FindCorrections(studies, stop);
-            Later later;
+            std::vector<Found> found;
             try {
                 for (const Followed& each : followed)
-                    later.push_back(FindLater(each.condition, each.newest, each.database));
+                    found.push_back(FindLater(each));
             } catch (const std::exception& error) { // the next look may do better
                 LogMessage(
                     {}, QStringLiteral("Database"), QString::fromUtf8(error.what()), LogLevel::Information);
-                later.clear();
+                found.clear();
             }
             if (!stop.stop_requested())
-                RunInMainThread([self, followed, later, corrected] {
+                RunInMainThread([self, followed, found, corrected] {
                     const auto images = self.lock();
                     if (!images)
                         return;
                     Guarded([&] { ShowCorrections(corrected); });
-                    Guarded([&] { images->Take(followed, later); });
+                    Guarded([&] { images->Take(followed, found); });
                 });
         });
 }
 
-void TLateImages::Take(const std::vector<Followed>& asked, const Later& later)
+void TLateImages::Take(const std::vector<Followed>& asked, const std::vector<Found>& found)
 {
     m_isLooking = false;
-    for (std::size_t i = 0; i < later.size(); ++i) {
+    for (std::size_t i = 0; i < found.size(); ++i) {
         const auto known = std::ranges::find_if(m_followed, [&](const Followed& each) {
-            return each.condition == asked[i].condition && each.begin == asked[i].begin;
+            return IsSameStudy(each, asked[i]) && each.begin == asked[i].begin;
         });
-        if (known != m_followed.end() && !Take(*known, later[i]))
+        if (known != m_followed.end() && !Take(*known, found[i]))
             m_followed.erase(known);
     }
 }
 
 // False when the study is closed.
-bool TLateImages::Take(Followed& followed, const std::vector<StoredImage>& images)
+bool TLateImages::Take(Followed& followed, const Found& found)
 {
-    const OpenStudy open = FindOpen(followed.newest, followed.database);
+    if (found.later.empty())
+        followed.known = found.rows;
+    const OpenStudy open = FindOpen(followed);
     if (open.series.isEmpty()) // its first images may be on their way
         return std::chrono::steady_clock::now() - followed.begin < kLongestOpening;
-    TImageRecord newest = followed.newest;
     std::vector<LoadItem> items;
-    for (const auto& [record, path] : images) {
+    for (const auto& [record, path] : found.later) {
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForInstance(record.patientID, record.patientName,
             record.studyInstanceUID, record.seriesInstanceUID, record.sopInstanceUID);
         if (GetLoadActions().FindForIdentifiers(KeysOf(identifiers), true)) {
             ImagesChanged(); // those before it are still being loaded
             return true;
         }
-        if (record.instanceDBID > newest.instanceDBID)
-            newest = record;
         const bool wasClosed = followed.series.contains(record.seriesInstanceUID)
             && !open.series.contains(record.seriesInstanceUID);
-        if (!wasClosed && !GetDataContainer2().FindInstance(identifiers)) // else it was made here
+        const bool isOpen = open.images.contains(record.sopInstanceUID)
+            || GetDataContainer2().FindInstance(identifiers); // it was made here
+        if (!wasClosed && !isOpen)
             items.push_back({.fileName = path->GetFullImagePath(),
                 .thumbnailFileName = path->GetFullSmallPicPath(),
                 .fullPath = path,
@@ -217,8 +262,8 @@ bool TLateImages::Take(Followed& followed, const std::vector<StoredImage>& image
         item.action->SetWindowTag(open.windowTag);
         GetDataContainer2().GetDataLoader().Load(item);
     }
-    followed.newest = newest;
-    for (const StoredImage& image : images)
+    followed.known = found.rows;
+    for (const StoredImage& image : found.later)
         followed.series.insert(image.record.seriesInstanceUID);
     return true;
 }
@@ -237,6 +282,17 @@ void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries)
 {
     WatchOpenStudies();
     s_images->Follow(loaded, isSingleSeries);
+}
+
+TSqlFilter ImagesOf(const OpenedStudy& study)
+{
+    return ImagesOf(study, FindRow(study, GetConnection(study.database.file)));
+}
+
+bool IsSameStudy(const OpenedStudy& one, const OpenedStudy& other)
+{
+    return one.database.file == other.database.file && one.row == other.row
+        && one.keys.seriesInstanceUID == other.keys.seriesInstanceUID;
 }
 
 std::vector<OpenedStudy> GetOpenedStudies(const ImagedPatient& patient)

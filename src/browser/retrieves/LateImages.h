@@ -15,14 +15,18 @@ void WatchOpenStudies();
 // be loaded. The user may have asked for a single series.
 void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries);
 
-// What the user has opened of the image database: a study, or a series of it. The condition finds all of its
-// images, whether they can be shown here or not, and those that come later.
+// What the user has opened of the image database: a study, or a series of it.
 struct OpenedStudy
 {
     ImageDatabase database;
-    QString condition;
+    TImageKeys keys;      // as they were then
+    int row = -1;         // that the study had then
     QSet<QString> series; // UIDs
 };
+// Selects all of its images, whether they can be shown here or not, and those that come later: also when it
+// was corrected since, or joined to another part of the same study. From any thread.
+TSqlFilter ImagesOf(const OpenedStudy& study);
+bool IsSameStudy(const OpenedStudy& one, const OpenedStudy& other);
 std::vector<OpenedStudy> GetOpenedStudies(const ImagedPatient& patient);
 
 // The program ends.

@@ -14,6 +14,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/OfflineCache.h"
+#include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/MadePicture.h"
@@ -42,8 +43,18 @@ std::optional<QString> FindRewritten(IDataItem& item)
     const auto path = item.GetFullPath();
     if (!path || !file.startsWith(GetApplication()->GetOfflineCacheDir()))
         return {};
-    const QString copy = GetOfflineCache().AddFile(path->GetFullImagePath());
-    return copy.isEmpty() || copy == file ? std::nullopt : std::optional(copy);
+    const QString stored = path->GetFullImagePath();
+    if (QFileInfo::exists(stored)) {
+        const QString copy = GetOfflineCache().AddFile(stored);
+        return copy.isEmpty() || copy == file ? std::nullopt : std::optional(copy);
+    }
+    const auto moved = GetPaths().FindMoved(stored, item.GetSOPInstanceUID());
+    const QString now = moved->GetFullImagePath();
+    if (now.isEmpty() || now.startsWith(GetApplication()->GetOfflineCacheDir())) // the share is gone
+        return {};
+    item.SetFileName(now);
+    item.SetFullPath(moved);
+    return now;
 }
 
 TDBPatient PatientIn(const IDataItem& item, const TDataset& data)

@@ -23,6 +23,7 @@
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 
@@ -59,13 +60,23 @@ bool IsStoredIn(const QString& fileName, const QString& stored)
     }
 }
 
-// The current one, and the one in whose folder the file lies.
+// Whether the file lies, or lay, in the picture folder of the database or its part of an online archive.
+bool IsKeptBy(const QString& fileName, const ImageDatabase& database)
+{
+    const QString folder = QFileInfo(fileName).path();
+    return IsInside(folder, database.pictures)
+        || std::ranges::any_of(OnlineArchiveConfig().Archives.Get(), [&](const TOnlineArchive& archive) {
+               return IsInside(folder, ArchiveFolderOf(archive, database.pictures));
+           });
+}
+
+// The current one, and the one that keeps the file.
 std::vector<ImageDatabase> DatabasesFor(const QString& fileName)
 {
     std::vector<ImageDatabase> databases{GetCurrentDatabase()};
     for (const TDatabaseItem& item : MultiDatabaseConfig().GetAllDatabases())
         if (const ImageDatabase other = FoldersOf(item);
-            other.pictures != databases.front().pictures && IsInside(fileName, other.pictures))
+            other.pictures != databases.front().pictures && IsKeptBy(fileName, other))
             databases.push_back(other);
     return databases;
 }
@@ -196,14 +207,21 @@ bool TImageStore::StudyExists(const TImageKeys& keys)
 
 std::shared_ptr<IFullPath> TImageStore::FindStored(const QString& fileName, const QString& sopInstanceUID)
 {
-    for (const ImageDatabase& database : DatabasesFor(fileName))
+    const bool isGone = !QFileInfo::exists(fileName);
+    for (const ImageDatabase& database : DatabasesFor(fileName)) {
+        // The file of an image gets another name when two parts of its study are joined. Another database may
+        // have an anonymous copy under the same UID.
+        const bool isRenamed = isGone && IsKeptBy(fileName, database);
+        if (isGone && !isRenamed)
+            continue;
         for (const FoundImage& image :
             FindImages(SelectByKeys({.sopInstanceUID = sopInstanceUID}, ImageLevel::Image), database)) {
             auto path = GetPaths().FindFullPath(image.file, false);
             const QString stored = path->GetFullImagePath();
-            if (!stored.isEmpty() && IsStoredIn(fileName, stored))
+            if (!stored.isEmpty() && (isRenamed || IsStoredIn(fileName, stored)))
                 return path;
         }
+    }
     return nullptr;
 }
 

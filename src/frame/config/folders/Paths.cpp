@@ -2,6 +2,7 @@
 
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/DirectoryHelper.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -268,9 +269,21 @@ std::shared_ptr<IFullPath> TPaths::FindMoved(const QString& formerPath, const QS
         return nothing;
     if (const QString place = ImageSubFolder(file.name) + file.name; formerPath.endsWith(u'/' + place))
         file.pictures = formerPath.chopped(place.size());
-    const auto found = FindFullPath(file, true);
-    // All databases use the same names.
-    return found->IsResolved() && HoldsImage(found->GetFullImagePath(), sopInstanceUID) ? found : nothing;
+    auto found = FindFullPath(file, true);
+    const QString path = found->GetFullImagePath();
+    if (!found->IsResolved() || !HoldsImage(path, sopInstanceUID)) // all databases use the same names
+        found = nothing;
+    else if (!path.startsWith(GetApplication()->GetOfflineCacheDir()))
+        return found;
+    // A copy may be all that is left under the former name.
+    try {
+        const auto database = FindService<IDataBase>();
+        const auto now = database ? database->FindStored(formerPath, sopInstanceUID) : nullptr;
+        return now && now->GetFileName() != found->GetFileName() ? now : found;
+    } catch (const Exception& error) {
+        LogWarning(QStringLiteral("Database"), error.Message());
+        return found; // the next call may find it
+    }
 }
 
 bool TPaths::Contain(const QString& fileName) const

@@ -32,8 +32,8 @@ public:
     // offline cache stands in for what lies on a share or a medium. From any thread. Without a hit the answer
     // holds only the name.
     std::shared_ptr<IFullPath> FindFullPath(const ImageFile& file, bool useCache) const;
-    // Where a stored file is that was found at that path before and has gone to an archive since, perhaps by
-    // another workstation. Without a hit the answer holds only the name.
+    // Where a stored file is that was found at that path before. It may have gone to an archive since, or got
+    // another name as two parts of its study were joined. Without a hit the answer holds only the name.
     std::shared_ptr<IFullPath> FindMoved(const QString& formerPath, const QString& sopInstanceUID) const;
     // The file lies in one of these folders, or in that of another database, by whatever name it is called.
     bool Contain(const QString& fileName) const;
