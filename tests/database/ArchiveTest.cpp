@@ -222,6 +222,59 @@ TEST_F(Archive, TakesNothingWithoutItsDisk)
     ExpectAllThere(3);
 }
 
+// An older version has archived, too, and its archive has no mark yet.
+TEST_F(Archive, MissesEachOfItsDisks)
+{
+    const TOnlineArchive full{"Full", m_folder.filePath("full/")};
+    const TOnlineArchive made{"Active", m_folder.filePath("made/")};
+    const TOnlineArchive active{"Active", m_folder.filePath("active/")};
+    OnlineArchiveConfig().Archives = std::vector{full, made};
+    StoreOld("1", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), full).moved, 1);
+    StoreOld("2", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), made).moved, 1);
+    const QString folder = active.path.chopped(1);
+    ASSERT_TRUE(QFile::rename(made.path.chopped(1), folder));
+    ASSERT_TRUE(QFile::remove(active.path + "PictureFolder.txt"));
+    OnlineArchiveConfig().Archives = std::vector{full, active};
+    const QString image = StoreOld("3", 1);
+
+    const auto unmount = [&] { return QFile::rename(folder, folder + ".disk") && QDir().mkpath(folder); };
+    ASSERT_TRUE(unmount());
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), active), EArchiveException) << "never seen before";
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
+    TImageStore().Initialize(); // a start of the program
+    ASSERT_TRUE(unmount());
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), active), EArchiveException);
+    m_store.DeleteStudy({.studyInstanceUID = "2"}, true);
+    EXPECT_EQ(Count("deletion"), 1) << "the file waits for the archive";
+    EXPECT_TRUE(QFile::exists(image));
+    EXPECT_TRUE(QDir(folder).isEmpty());
+}
+
+TEST_F(Archive, ANewOneFollowsALostOne)
+{
+    const TOnlineArchive lost{"Lost", m_folder.filePath("lost/")};
+    const TOnlineArchive next{"Next", m_folder.filePath("next/")};
+    const TOnlineArchive third{"Third", m_folder.filePath("third/")};
+    OnlineArchiveConfig().Archives = std::vector{lost};
+    m_store.Initialize();
+    StoreOld("1", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), lost).moved, 1);
+    ASSERT_TRUE(QDir(lost.path).removeRecursively() && QDir().mkpath(next.path));
+    OnlineArchiveConfig().Archives = std::vector{lost, next, third};
+    StoreOld("2", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), third).moved, 1) << "its folder wasn't there yet";
+
+    // The disk is away in its first night.
+    const QString folder = next.path.chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk") && QDir().mkpath(folder));
+    StoreOld("3", 1);
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), next), EArchiveException);
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), next).moved, 1);
+}
+
 TEST_F(Archive, LeavesStudiesThatWaitToBeSent)
 {
     class SendWhenWritten : public Silence

@@ -114,6 +114,7 @@ public:
 private:
     void CheckFolder() const;
     void RequireDisk() const;
+    static bool IsAnotherMissing(const QString& root);
     bool AreImagesOutOfSight() const;
     bool HasSpace() const;
     bool MayGoOn();
@@ -139,27 +140,37 @@ void OnlineArchiveRun::RequireDisk() const
 {
     const QString root = ArchiveFolderOf(m_task.archive, {});
     try {
-        RequirePictureFolder(root, [this] { return !AreImagesOutOfSight(); });
+        RequirePictureFolder(root, [&] { return IsAnotherMissing(root) || !AreImagesOutOfSight(); });
     } catch (const EDBStoreUnavailable& error) {
         throw EArchiveException(error.Message());
     }
 }
 
-// Whoever archived with an older version has no mark in the folder yet.
+// Images that can't be seen may lie in one that was marked.
+bool OnlineArchiveRun::IsAnotherMissing(const QString& root)
+{
+    return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(), [&](const TOnlineArchive& archive) {
+        const QString other = ArchiveFolderOf(archive, {});
+        return other != root && IsPictureFolderMissing(other);
+    });
+}
+
+// Whoever archived with an older version has no mark in the folder yet. Studies go there as a whole, so one
+// image tells of its series.
 bool OnlineArchiveRun::AreImagesOutOfSight() const
 {
     TSqlQuery rows(GetConnection(m_task.database.file),
-        "SELECT FIRST 20 ser.seriesfilename, inst.fileext, inst.tag00080018 FROM dicinstance inst "
-        "JOIN dicseries ser ON ser.id = inst.dicserid "
-        "WHERE inst.archived = 'T' AND COALESCE(inst.archivestatus, 0) < 80");
+        "SELECT ser.seriesfilename, inst.fileext, inst.tag00080018 FROM "
+        "(SELECT MIN(id) AS id FROM dicinstance WHERE archived = 'T' AND COALESCE(archivestatus, 0) < 80 "
+        "GROUP BY dicserid) one JOIN dicinstance inst ON inst.id = one.id "
+        "JOIN dicseries ser ON ser.id = inst.dicserid");
     rows.Exec();
     std::vector<ImageFile> files;
     while (rows.Next())
         files.push_back(
             m_task.database.FileOf(InstanceFileName(rows.GetText(0), rows.GetInt(1)), rows.GetText(2)));
-    return !files.empty() && std::ranges::none_of(files, [](const ImageFile& file) {
-        return GetPaths().FindFullPath(file, false)->IsResolved();
-    });
+    return std::ranges::any_of(
+        files, [](const ImageFile& file) { return !GetPaths().FindFullPath(file, false)->IsResolved(); });
 }
 
 // The archive must not be the picture folder under another name: "copy, then delete" would destroy the image.

@@ -5,7 +5,6 @@
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "foundation/services/Log.h"
-#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "interfaces/ImageNames.h"
 
 #include <QDir>
@@ -44,14 +43,6 @@ NotedImages UnpackImages(const QString& text)
         noted.wait |= line == kWaits;
     }
     return noted;
-}
-
-bool IsArchiveMissing()
-{
-    return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(), [](const TOnlineArchive& archive) {
-        const QString folder = ArchiveFolderOf(archive, {});
-        return !QFileInfo(folder).isDir() || IsPictureFolderMissing(folder);
-    });
 }
 
 void RemoveFile(const QString& path)

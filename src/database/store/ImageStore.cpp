@@ -11,6 +11,7 @@
 #include "database/store/FoundImages.h"
 #include "database/store/ImageDelete.h"
 #include "database/store/KnownImage.h"
+#include "database/store/PictureFolder.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoredFile.h"
 #include "foundation/dicom/DicomObject.h"
@@ -27,7 +28,7 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 
-#include <QDirIterator>
+#include <QDir>
 
 namespace {
 
@@ -81,12 +82,6 @@ std::vector<ImageDatabase> DatabasesFor(const QString& fileName)
     return databases;
 }
 
-bool HoldsImages(const QString& pictures)
-{
-    return QDirIterator(pictures, {QStringLiteral("I*.*")}, QDir::Files, QDirIterator::Subdirectories)
-        .hasNext();
-}
-
 // Only the workstation's own: another one that is missing may be on a drive that isn't there yet. Answers a
 // warning when there was one before.
 QString CreateOwnDatabase()
@@ -96,7 +91,7 @@ QString CreateOwnDatabase()
         return {};
     CreateImageDatabase(current.path);
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
-    if (!HoldsImages(pictures))
+    if (!HoldsStoredImages(pictures))
         return {};
     return Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
 }
@@ -116,13 +111,25 @@ void TImageStore::Initialize()
     } catch (const Exception& error) {
         LogError(QStringLiteral("Database"), error.Message());
     }
+    m_archives = OnlineArchiveConfig().Archives;
+    m_archiveSettings = OnlineArchiveConfig().Attach(this);
     m_tidying = std::jthread([database = GetCurrentDatabase()](const std::stop_token& stop) {
         try {
+            for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
+                MarkArchive(archive, false);
             RemoveDeletedFiles(database, stop);
         } catch (const std::exception& error) {
             LogWarning(QStringLiteral("Database"), QString::fromUtf8(error.what()));
         }
     });
+}
+
+void TImageStore::ConfigurationChanged(TConfigBase& /*sender*/, const QString& /*key*/)
+{
+    const std::vector<TOnlineArchive> before = std::exchange(m_archives, OnlineArchiveConfig().Archives);
+    for (const TOnlineArchive& archive : m_archives)
+        if (std::ranges::find(before, archive.path, &TOnlineArchive::path) == before.end())
+            MarkArchive(archive, true);
 }
 
 // Where the images go is settled now: the user may change to another database before the last one is stored.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "interfaces/DataBase.h"
 
 #include <mutex>
@@ -7,7 +8,7 @@
 
 // The image store of the program. Initialize makes the database at the first start. Every call takes a
 // connection of its own, so threads don't wait for each other except while one stores or deletes.
-class TImageStore : public IDataBase
+class TImageStore : public IDataBase, private IConfigChangeNotification
 {
 public:
     QString GetServiceName() const override { return QStringLiteral("IDataBase"); }
@@ -41,10 +42,13 @@ public:
     void AddSendJob(const TSendJobRequest& request) override;
 
 private:
+    void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
     MediaRequestor GetMediaRequestor() const;
 
     QString m_warning;
     mutable std::mutex m_mutex;
     MediaRequestor m_mediaRequestor;
+    std::vector<TOnlineArchive> m_archives; // as they were last seen
+    Subscription m_archiveSettings;
     std::jthread m_tidying; // what killed programs have left
 };

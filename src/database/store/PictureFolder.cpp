@@ -5,7 +5,7 @@
 #include "interfaces/DataBase.h"
 #include "platform/Drive.h"
 
-#include <QDir>
+#include <QDirIterator>
 #include <QSet>
 #include <QStorageInfo>
 
@@ -63,6 +63,12 @@ QString DriveOf(const QString& folder)
 
 }
 
+bool HoldsStoredImages(const QString& folder)
+{
+    return QDirIterator(folder, {QStringLiteral("I*.*")}, QDir::Files, QDirIterator::Subdirectories)
+        .hasNext();
+}
+
 void RequirePictureFolder(const QString& folder, const std::function<bool()>& mayBeNew)
 {
     if (!QFile::exists(folder + kMark)) {
@@ -82,6 +88,25 @@ void RequirePictureFolder(const QString& folder, const std::function<bool()>& ma
 bool IsPictureFolderMissing(const QString& folder)
 {
     return !QFile::exists(folder + kMark) && (ReadNotes().contains(folder) || IsDriveMissing(folder));
+}
+
+void MarkArchive(const TOnlineArchive& archive, bool isNew)
+{
+    const QString folder = ArchiveFolderOf(archive, {});
+    if (!QDir::isAbsolutePath(folder) || !QFileInfo(folder).isDir())
+        return;
+    try {
+        RequirePictureFolder(folder, [&] { return isNew || HoldsStoredImages(folder); });
+    } catch (const EDBStoreUnavailable&) { // who needs it will tell
+    }
+}
+
+bool IsArchiveMissing()
+{
+    return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(), [](const TOnlineArchive& archive) {
+        const QString folder = ArchiveFolderOf(archive, {});
+        return !QFileInfo(folder).isDir() || IsPictureFolderMissing(folder);
+    });
 }
 
 void RequireTargetFolder(const QString& folder)
