@@ -8,6 +8,7 @@
 #include "export/pictures/SavePicture.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "interfaces/DataItem.h"
+#include "support/FullDisk.h"
 #include "support/TestHeader.h"
 
 #include <QEventLoop>
@@ -184,6 +185,21 @@ for name in sys.argv[1:]:
     EXPECT_EQ(files.Read("new folder/a.tif").mid(4, 4), QByteArray("\x44\0\0\0", 4)) << "an even place";
     EXPECT_THROW(SavePicture(picture, files.Path("a.gif")), Exception);
     EXPECT_FALSE(QFile::exists(files.Path("a.gif")));
+
+    QImage large(300, 300, QImage::Format_RGB32);
+    for (int i = 0; i < 300 * 300; ++i)
+        large.setPixel(i % 300, i / 300, qRgb(i * 7, i * i, i / 3));
+    for (const QString& path : paths) {
+        QString reason;
+        try {
+            const FullDisk disk(2000);
+            SavePicture(large, path);
+        } catch (const EInOutError& error) {
+            reason = error.Message();
+        }
+        EXPECT_TRUE(reason.endsWith("File too large")) << qPrintable(path + reason);
+        EXPECT_LT(QFileInfo(path).size(), 2000) << "the former one stays";
+    }
 }
 
 TEST_F(PictureExport, NamesFilesAfterTheirPatients)

@@ -1,35 +1,35 @@
 #include "export/pictures/SavePicture.h"
 
 #include "export/pictures/TiffWriter.h"
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "frame/config/viewer/ImageExportConfig.h"
+#include "platform/Exception.h"
 
+#include <QBuffer>
 #include <QDir>
 #include <QFileInfo>
 #include <QImageWriter>
 
 namespace {
 
-// Raises what keeps it from being written.
 using WriteTo = std::function<void(QIODevice&)>;
 
+// Encoded in memory: the encoders don't know why a disk takes no more.
 void Save(const QString& fileName, const WriteTo& write)
 {
     if (fileName.isEmpty())
         throw Exception(QStringLiteral("OutputPath is not valid."));
+    QBuffer encoded;
+    encoded.open(QIODevice::WriteOnly);
+    write(encoded);
     QDir().mkpath(QFileInfo(fileName).path());
-    QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly))
-        throw EInOutError(file.errorString());
-    write(file);
-    if (!CommitFile(file))
-        throw EInOutError(file.errorString());
+    SaveFile(fileName, encoded.data());
 }
 
 void Write(QImageWriter& writer, const QImage& picture)
 {
     if (!writer.write(picture))
-        throw EInOutError(writer.device()->errorString());
+        throw Exception(writer.errorString());
 }
 
 }

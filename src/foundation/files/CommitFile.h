@@ -3,6 +3,19 @@
 
 #include <QSaveFile>
 
+// Writes all of it. A full disk takes a part, and says only to who writes the rest why it takes no more:
+// after false the file knows the reason.
+[[nodiscard]] inline bool WriteWhole(QIODevice& file, QByteArrayView bytes)
+{
+    while (!bytes.isEmpty()) {
+        const qint64 written = file.write(bytes.data(), bytes.size());
+        if (written <= 0)
+            return false;
+        bytes = bytes.sliced(written);
+    }
+    return true;
+}
+
 // Puts a written file in the place of the former one. False, and that stays, when not all of it got to the
 // disk: QSaveFile::commit alone doesn't see that a full disk took only a part of the last bytes. It says only
 // to the second try why it took no more.

@@ -1,6 +1,7 @@
 #include "foundation/files/FileUtilities.h"
 
 #include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
 #include "platform/Version.h"
@@ -65,7 +66,7 @@ void CopyWholeFile(const QString& source, const QString& target)
     while (!from.atEnd()) {
         const QByteArray block = from.read(kBlock);
         require(!block.isEmpty(), from);
-        require(to.write(block) == block.size(), to);
+        require(WriteWhole(to, block), to);
     }
     to.setPermissions(from.permissions() | QFile::WriteOwner);
     require(CommitFile(to), to);
@@ -100,11 +101,8 @@ QString SafeFileName(const QString& text)
 void WriteTextFile(const QString& path, const QStringList& lines)
 {
     const QString text = lines.join(QStringLiteral("\r\n")) + QStringLiteral("\r\n");
-    const QByteArray content = EncodeText(text);
     QDir().mkpath(QFileInfo(path).path());
-    QSaveFile file(path);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
-        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(path, file.errorString()));
+    SaveFile(path, EncodeText(text));
 }
 
 std::optional<QDateTime> GetFileDateTime(const QString& fileName)

@@ -1,8 +1,7 @@
 #include "foundation/files/TextFileWriter.h"
 
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "platform/AnsiText.h"
-#include "platform/Exception.h"
 #include "platform/ValueText.h"
 
 #include <QFile>
@@ -41,8 +40,5 @@ void TTextFileWriter::AppendTimedLine(const QString& fileName, const QString& te
 
 void TTextFileWriter::RewriteFile(const QString& fileName, const QString& text, const QString& prefix)
 {
-    const QByteArray line = TextToAnsi(prefix + text) + "\r\n";
-    QSaveFile file(fileName);
-    if (!file.open(QFile::WriteOnly) || file.write(line) != line.size() || !CommitFile(file))
-        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(fileName, file.errorString()));
+    SaveFile(fileName, TextToAnsi(prefix + text) + "\r\n");
 }

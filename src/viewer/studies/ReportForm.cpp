@@ -2,7 +2,9 @@
 
 #include "data/reports/ReportPage.h"
 #include "data/reports/StructuredReport.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/identity/PersonName.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/FormPlacement.h"
 #include "frame/gui/PushButton.h"
@@ -11,7 +13,10 @@
 #include "frame/link/SystemPrinters.h"
 
 #include <QApplication>
+#include <QBuffer>
 #include <QPageSetupDialog>
+#include <QPaintEngine>
+#include <QPdfWriter>
 #include <QPointer>
 #include <QPrintDialog>
 #include <QPrintPreviewDialog>
@@ -123,7 +128,21 @@ void TReportForm::PrintTo(QPrinter& printer) const
     QTextDocument page; // the one on the screen has its colours
     page.setDefaultStyleSheet(LinkStyle(Qt::black));
     page.setHtml(m_page);
-    page.print(&printer);
+    // A preview has another engine.
+    if (printer.outputFileName().isEmpty() || printer.paintEngine()->type() != QPaintEngine::Pdf)
+        return page.print(&printer);
+    // The printer would say nothing when the disk is full, and leave a part of the file.
+    QBuffer content;
+    content.open(QIODevice::WriteOnly);
+    {
+        QPdfWriter writer(&content);
+        writer.setTitle(printer.docName());
+        writer.setResolution(printer.resolution());
+        writer.setPageLayout(printer.pageLayout());
+        writer.setPageRanges(printer.pageRanges());
+        page.print(&writer);
+    }
+    SaveFile(printer.outputFileName(), content.data());
 }
 
 void TReportForm::Print()
@@ -141,8 +160,8 @@ void TReportForm::Preview()
 {
     UsePrinter([this](QPrinter& printer) {
         QPrintPreviewDialog dialog(&printer, this);
-        connect(
-            &dialog, &QPrintPreviewDialog::paintRequested, this, [this](QPrinter* page) { PrintTo(*page); });
+        connect(&dialog, &QPrintPreviewDialog::paintRequested, this,
+            [this](QPrinter* page) { Guarded([&] { PrintTo(*page); }); });
         return dialog.exec() == QDialog::Accepted;
     });
 }

@@ -148,6 +148,21 @@ TEST_F(Files, FormerFileStaysWhenNotAllCanBeWritten)
     EXPECT_EQ(Content("settings"), "content");
 }
 
+// It tells its reason only to who tries to write the rest.
+TEST_F(Files, AFullDiskIsNamed)
+{
+    const QString source = Add("large", QByteArray(100'000, 'a'));
+    QString reason;
+    try {
+        const FullDisk disk(50'000);
+        CopyWholeFile(source, Path("copy"));
+    } catch (const EInOutError& error) {
+        reason = error.Message();
+    }
+    EXPECT_TRUE(reason.endsWith("File too large")) << reason.toStdString();
+    EXPECT_FALSE(QFile::exists(Path("copy")));
+}
+
 TEST_F(Files, DocumentsAreShownOnceAndDeleted)
 {
     Add("share/applications/shower.desktop",

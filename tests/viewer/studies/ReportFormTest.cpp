@@ -5,6 +5,9 @@
 #include "print/TestPrintServer.h"
 #include "support/TestFiles.h"
 
+#include "platform/Exception.h"
+#include "support/FullDisk.h"
+
 #include <QApplication>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -40,6 +43,8 @@ TEST(ReportForm, PrintsWhatItShows)
         printer.setOutputFormat(QPrinter::PdfFormat);
         printer.setOutputFileName(file);
         form.PrintTo(printer);
+        const FullDisk disk(5000);
+        EXPECT_THROW(form.PrintTo(printer), EInOutError);
     }
     const auto simplify = [](const QString& text) { // some letters are joined in print
         return text.normalized(QString::NormalizationForm_KC).simplified();
