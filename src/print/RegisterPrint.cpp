@@ -11,7 +11,9 @@
 
 void RegisterPrint()
 {
-    TPluginServices::Instance().Register(std::make_shared<TDICOMPrinterList>());
+    const auto printers = std::make_shared<TDICOMPrinterList>();
+    TPluginServices::Instance().Register(printers);
+    TPluginServices::Instance().Register<IUnfinishedWork>(printers);
     GetPluginManager()->AddCommands({{.guid = "{FDC9253D-2CE9-40FC-9C10-59D9C79529AA}",
         .name = "actDicomPrint",
         .category = "Print",

@@ -1,13 +1,16 @@
 // A film printer: node printer.js PORT FOLDER [BEHAVIOUR]
 //
 // Writes each image that it gets as FILM-PLACE.raw, its description as FILM-PLACE.json, and what was asked for a film as
-// FILM.json once it is printed. tables.json counts the look-up tables that are left when a session ends. Port 0 takes a free one. Prints the port when it is ready.
+// FILM.json once it is printed. The file "asked" is there as soon as it has to print, "stalled" when it has stopped
+// answering. tables.json counts the look-up tables that are left when a session ends. Port 0 takes a free one. Prints
+// the port when it is ready.
 //
 // BEHAVIOUR is JSON, each part optional:
 //   classes   SOP classes that it takes; all when missing
 //   status    of an answer, by command: {"action": "C601", "image": "B604"}
 //   delay     milliseconds before the print action is answered
 //   drop      true: closes the connection at the first image
+//   stall     true: never answers an image
 //   early     true: tells of the job before the print action is answered
 //   events    what it tells of each job in turn: [1, 2, 3] or [[4, "FILM JAM"]]; without it there is no job to tell of
 const fs = require('fs');
@@ -15,7 +18,7 @@ const path = require('path');
 const { Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
 
 const [port, folder, behaviour] = process.argv.slice(2);
-const { classes, status = {}, delay = 0, drop, early, events } = JSON.parse(behaviour || '{}');
+const { classes, status = {}, delay = 0, drop, stall, early, events } = JSON.parse(behaviour || '{}');
 
 const kFilmSession = '1.2.840.10008.5.1.1.1';
 const kFilmBox = '1.2.840.10008.5.1.1.2';
@@ -115,6 +118,7 @@ class Printer extends Scp {
       return this.answer(response, callback, 'annotation');
     }
     if (drop) return this.socket.destroy();
+    if (stall) return write('stalled', '');
     const [image] = [].concat(values.BasicGrayscaleImageSequence || values.BasicColorImageSequence);
     write(`${film.number}-${place}.raw`, Buffer.from([].concat(image.PixelData)[0]));
     write(`${film.number}-${place}.json`, { ...textsOf(values), ...textsOf(image) });
@@ -124,6 +128,7 @@ class Printer extends Scp {
   nActionRequest(request, callback) {
     const response = responses.NActionResponse.fromRequest(request);
     const job = newInstance();
+    write('asked', '');
     const report = () => {
       for (const event of events || []) {
         const [type, info] = [].concat(event);

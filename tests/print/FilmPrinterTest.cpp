@@ -3,6 +3,7 @@
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "print/film/DicomPrinters.h"
+#include "support/ConfigFiles.h"
 #include "support/FullDisk.h"
 #include "support/ScopedService.h"
 #include "support/TestLog.h"
@@ -199,7 +200,7 @@ TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
     const TPeer slow = MakePeer(R"({"delay": 60000})");
     Connect(slow);
     const PrintJobPtr sent = Print();
-    ASSERT_TRUE(WaitForState(sent, PrintJobState::Sending));
+    ASSERT_TRUE(WaitFor([&] { return slow.Received().contains("asked"); }));
     const PrintJobPtr waiting = Print();
     const QString folder = QFileInfo(sent->GetFileName()).path();
     QFile unfinished(folder + "/0000000009.part");
@@ -244,6 +245,49 @@ TEST_F(FilmPrinter, ASecondProgramDoesNotPrintItAgain)
     ASSERT_TRUE(WaitFor([&] { return !second.IsQueueElsewhere(); }));
     ASSERT_TRUE(WaitFor([&] { return second.GetJobs().empty(); }));
     EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+// The second program deletes the printer and adds it again, while the first one prints.
+TEST_F(FilmPrinter, ADeletedPrinterKeepsTheLockOfOthers)
+{
+    REQUIRE_PROVIDER();
+    const TPeer peer = MakePeer();
+    TDicomPrinter& first = Connect(peer);
+    ASSERT_TRUE(WaitFor([&] { return first.GetStatus().status == "NORMAL"; }));
+    for (int i = 0; i < 2; ++i) {
+        TDicomPrinter second(first.GetParams());
+        second.Start({}, kShortPauses);
+        EXPECT_TRUE(WaitFor([&] { return second.IsQueueElsewhere(); })) << i;
+        second.RemoveQueue();
+    }
+}
+
+TEST_F(FilmPrinter, WhatCouldNotBePrintedYetIsSentAfterARestart)
+{
+    REQUIRE_PROVIDER();
+    const TPeer slow = MakePeer(R"({"stall": true})");
+    Connect(slow);
+    Print();
+    ASSERT_TRUE(WaitFor([&] { return slow.Received().contains("stalled"); }));
+    m_printer->Stop();
+    const TPeer peer = MakePeer();
+    Connect(peer);
+    EXPECT_TRUE(WaitFor([&] { return peer.Received().contains("0.json"); }));
+}
+
+TEST_F(FilmPrinter, TakesTheAddressThatAnotherProgramHasStored)
+{
+    REQUIRE_PROVIDER();
+    const TPeer old = MakePeer();
+    const TPeer peer = MakePeer();
+    TDicomPrinter& printer = Connect(old);
+    ASSERT_TRUE(WaitFor([&] { return printer.GetStatus().status == "NORMAL"; }));
+    const ConfigFiles files(GetExeDir());
+    files.Write(kPrintDefIni, "[Lab]\r\nPort=" + QByteArray::number(peer.Node().port) + "\r\n");
+    Print();
+    EXPECT_TRUE(WaitFor([&] { return peer.Received().contains("0.json"); }));
+    EXPECT_FALSE(old.Received().contains("0.json"));
+    QFile::remove(DataPath(kPrintDefIni));
 }
 
 TEST(PrintJobFile, LeavesNothingOnAFullDisk)

@@ -60,6 +60,22 @@ TEST_F(PrinterFile, IsReadBackAsWritten)
     EXPECT_EQ(Load()->FindPrinter(params.name)->GetParams().presets.size(), 2u);
 }
 
+TEST_F(PrinterFile, TwoProgramsKeepWhatEachHasChanged)
+{
+    const auto first = Load();
+    first->AddPrinter(TPrintParam("Lab"));
+    const auto second = Load();
+    TPrintParam moved = second->FindPrinter("Lab")->GetParams();
+    moved.port = 4242;
+    second->ChangePrinter(*second->FindPrinter("Lab"), moved);
+    TPrintParam chosen = first->FindPrinter("Lab")->GetParams();
+    chosen.AddPreset(chosen.MakePreset("Thorax"));
+    chosen.Choose(PrintList::Priorities, "HIGH");
+    first->ChangePrinter(*first->FindPrinter("Lab"), chosen);
+    chosen.port = 4242;
+    EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), chosen);
+}
+
 TEST_F(PrinterFile, OneBadValueLeavesTheRest)
 {
     m_files.Write(kFile,

@@ -1,5 +1,6 @@
 #include "print/film/DicomPrinter.h"
 
+#include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -19,6 +20,7 @@ namespace {
 constexpr auto kListenTime = 300ms; // a new job waits no longer
 constexpr auto kLookTime = 1s;      // at the jobs of another program
 
+const QString kLock = QStringLiteral("lock");
 const QString kInterrupted = QStringLiteral("Interrupted");
 const QString kCancelled = QStringLiteral("Cancelled");
 
@@ -127,7 +129,12 @@ void TDicomPrinter::Stop()
 void TDicomPrinter::RemoveQueue()
 {
     Stop();
-    QDir(m_folder).removeRecursively();
+    // The lock of another program stays, else two would print what comes next under this name.
+    const QDir folder(m_folder);
+    for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden))
+        if (name != kLock)
+            QFile::remove(folder.filePath(name));
+    QDir().rmdir(m_folder);
 }
 
 PrinterStatus TDicomPrinter::GetStatus() const
@@ -186,7 +193,7 @@ void TDicomPrinter::Run(const std::stop_token& stop)
 {
     PrepareWorkerThread(QStringLiteral("FilmPrinter"), WorkerPriority::Low);
     QDir().mkpath(m_folder);
-    QLockFile lock(m_folder + QStringLiteral("/lock"));
+    QLockFile lock(m_folder + u'/' + kLock);
     for (m_hasQueue = false; !stop.stop_requested();) {
         m_isElsewhere = !m_hasQueue && !TryProgramLock(lock);
         FindJobs();
@@ -262,7 +269,7 @@ void TDicomPrinter::RemoveFinished()
 
 void TDicomPrinter::Work(const std::stop_token& stop)
 {
-    const PrinterLink link = LinkOf(GetParams(), DicomserviceConfig().ServerAeTitle);
+    const PrinterLink link = LinkOf(FindParams(), DicomserviceConfig().ServerAeTitle);
     if (m_association && m_association->GetLink() != link)
         Disconnect(QStringLiteral("The printer has another address."));
     if (!m_association) {
@@ -283,6 +290,28 @@ void TDicomPrinter::Work(const std::stop_token& stop)
     else
         m_association->Listen(kListenTime);
     FollowJobs();
+}
+
+// With the address that another program may have given to the printer. It is looked up before it matters.
+TPrintParam TDicomPrinter::FindParams()
+{
+    TPrintParam params = GetParams();
+    const auto waits = [](const PrintJobPtr& job) { return job->GetRecord().state == PrintJobState::Queued; };
+    const bool hasNews = [this] {
+        const std::lock_guard lock(m_mutex);
+        return std::exchange(m_hasNews, false);
+    }();
+    if (hasNews || !m_association || m_statusDue.hasExpired() || std::ranges::any_of(GetJobs(), waits)) {
+        try {
+            TDataSerializer file(DataPath(kPrintDefIni));
+            const ReadPass pass(file.GetReader());
+            params.LoadAddress(file.GetReader());
+        } catch (const Exception&) { // there is no file, or nobody can read it now
+        }
+        m_address = {params.aeTitle, params.host, params.port};
+    }
+    std::tie(params.aeTitle, params.host, params.port) = m_address;
+    return params;
 }
 
 PrintJobPtr TDicomPrinter::TakeNext()
@@ -307,8 +336,13 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
             record.state = sent.uid.isEmpty() ? PrintJobState::Done : PrintJobState::Pending;
         });
     } catch (const std::exception& error) {
-        if (stop.stop_requested())
+        if (stop.stop_requested()) {
+            // Nothing of it can come out, so the next program may send it.
+            if (!m_association->HasAskedToPrint())
+                job.Change({PrintJobState::Sending},
+                    [](PrintJobRecord& record) { record.state = PrintJobState::Queued; });
             throw;
+        }
         Fail(job, kUnderWay, QString::fromUtf8(error.what()));
         ReportFailure(job);
         if (m_association->IsBroken())

@@ -88,6 +88,7 @@ private:
     void FindJobs();
     void RemoveFinished();
     void Work(const std::stop_token& stop);
+    TPrintParam FindParams();
     PrintJobPtr TakeNext();
     void Send(TPrintJob& job, const std::stop_token& stop);
     void FollowJobs();
@@ -116,6 +117,7 @@ private:
 
     // Of the thread
     std::unique_ptr<TPrintAssociation> m_association;
+    std::tuple<QString, QString, int> m_address; // AE title, host, port
     QDeadlineTimer m_statusDue;
     std::map<PrintJobPtr, QDeadlineTimer> m_finished;
 

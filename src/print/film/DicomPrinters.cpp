@@ -3,7 +3,10 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "platform/DataFolder.h"
 
 #include <QFileInfo>
@@ -39,6 +42,16 @@ void TDICOMPrinterList::Initialize()
     } catch (const Exception& error) {
         LogError(kLogSource, error.Message());
     }
+}
+
+bool TDICOMPrinterList::MayEnd()
+{
+    const bool isSending = std::ranges::any_of(m_printers, [](const PrinterPtr& printer) {
+        return std::ranges::any_of(printer->GetJobs(), [](const PrintJobPtr& job) {
+            return job->GetRecord().state == PrintJobState::Sending;
+        }) && !printer->IsQueueElsewhere();
+    });
+    return !isSending || AskOkCancel(Text(text::FilmIsBeingSent));
 }
 
 void TDICOMPrinterList::LoadPrinters()
@@ -84,8 +97,12 @@ void TDICOMPrinterList::SavePrinters()
     TDataSerializer serializer(DataPath(kPrintDefIni));
     IDataWriter& file = serializer.GetWriter();
     WritePass pass(file);
-    for (const TPrintParam& params : changed)
-        params.SaveToIni(file);
+    // Another program may have changed the rest.
+    for (const TPrintParam& params : changed) {
+        const auto stored = m_stored.find(params.name);
+        const bool isThere = stored != m_stored.end() && serializer.GetReader().SectionExists(params.name);
+        params.SaveToIni(file, isThere ? &stored->second : nullptr);
+    }
     pass.Commit();
     for (const TPrintParam& params : changed)
         m_stored.insert_or_assign(params.name, params);
@@ -148,6 +165,7 @@ void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam&
     const TPrintParam before = printer.GetParams();
     printer.SetParams(params);
     SaveOr([&] { printer.SetParams(before); });
+    printer.SetParams(params); // it reads its address from the file
 }
 
 void TDICOMPrinterList::ChangePaper(const TPrintParam& params)

@@ -2,13 +2,13 @@
 #pragma once
 
 #include "foundation/log/LogChannels.h"
-#include "interfaces/RegisteredInterface.h"
+#include "interfaces/UnfinishedWork.h"
 #include "print/film/DicomPrinter.h"
 
 using PrinterPtr = std::shared_ptr<TDicomPrinter>;
 
 // All film printers and the file that keeps them. Main thread only.
-class TDICOMPrinterList : public IRegisteredInterface
+class TDICOMPrinterList : public IUnfinishedWork
 {
 public:
     static constexpr char IID[] = "{6C0E0C5B-6B0F-4B6E-9E0E-6F6F1B1C7A41}";
@@ -17,6 +17,7 @@ public:
 
     QString GetServiceName() const override { return QStringLiteral("DICOM Printers"); }
     void Initialize() override; // loads them
+    bool MayEnd() override;
 
     // From PrintDef.ini. Raises when it can't be read.
     void LoadPrinters();

@@ -184,6 +184,7 @@ PrinterStatus TPrintAssociation::QueryStatus()
 SentPrintJob TPrintAssociation::Print(const QString& fileName, const PrintJobContent& job)
 {
     m_warnings.clear();
+    m_hasAskedToPrint = false;
     ChooseContext(job);
     const QString session =
         Demand(CommandField::NCreateRequest, {kFilmSessionClass}, job.session.get()).instance;
@@ -204,6 +205,7 @@ SentPrintJob TPrintAssociation::Print(const QString& fileName, const PrintJobCon
         PrintFilm(fileName, film, session, table);
 
     constexpr int kPrint = 1;
+    m_hasAskedToPrint = true;
     const Answer printed = Demand(CommandField::NActionRequest, {kFilmSessionClass, session}, nullptr,
         [](TDimseMessage& request) { request.Command().SetInt(tag::ActionTypeID, kPrint); });
     const QString warning = m_warnings.join(QStringLiteral(", "));

@@ -49,6 +49,8 @@ public:
 
     PrinterStatus QueryStatus();
     SentPrintJob Print(const QString& fileName, const PrintJobContent& job);
+    // Whether the last job may come out though its end wasn't seen.
+    bool HasAskedToPrint() const { return m_hasAskedToPrint; }
 
     // Takes what the printer tells by itself for a while.
     void Listen(std::chrono::milliseconds time);
@@ -104,5 +106,6 @@ private:
     QString m_context;      // grey or colour, for all of a job
     QStringList m_warnings; // of the job
     std::map<QString, PrintJobProgress> m_progress;
+    bool m_hasAskedToPrint = false;
     bool m_isBroken = false;
 };

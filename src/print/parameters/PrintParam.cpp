@@ -154,13 +154,16 @@ void TPrintParam::SetFilmSize(const TFilmSizeID& size)
 
 QString TPrintParam::GetMedium() const
 {
-    return hasMedium ? GetFilmSize((*this)[PrintList::FilmSizes].current).media.value(0) : QString();
+    const PrintValues& sizes = (*this)[PrintList::FilmSizes];
+    const QString id = sizes.current.isEmpty() ? sizes.allowed.value(0) : sizes.current;
+    return hasMedium ? GetFilmSize(id).media.value(0) : QString();
 }
 
 void TPrintParam::ChooseMedium(const QString& medium)
 {
-    const QStringList sizes = hasMedium ? QStringList((*this)[PrintList::FilmSizes].current)
-                                        : (*this)[PrintList::FilmSizes].allowed;
+    const PrintValues& known = (*this)[PrintList::FilmSizes];
+    const bool isForAll = !hasMedium || known.current.isEmpty();
+    const QStringList sizes = isForAll ? known.allowed : QStringList(known.current);
     hasMedium = !medium.isEmpty();
     for (const QString& id : sizes) {
         TFilmSizeID size = GetFilmSize(id);
@@ -255,33 +258,58 @@ void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
             logBadValue(kPresetKey, text);
 }
 
-void TPrintParam::SaveToIni(IDataWriter& file) const
+void TPrintParam::LoadAddress(IDataReader& file)
 {
+    if (!file.SectionExists(name))
+        return;
+    file.SetSection(name);
+    aeTitle = file.ReadString(QStringLiteral("AETitle"), aeTitle);
+    host = file.ReadString(QStringLiteral("Host"), host);
+    port = file.ReadInteger(QStringLiteral("Port"), port);
+}
+
+void TPrintParam::SaveToIni(IDataWriter& file, const TPrintParam* former) const
+{
+    const auto isOther = [&](auto valueOf) { return !former || valueOf(*this) != valueOf(*former); };
     file.SetSection(name);
     for (const auto& field : kTexts)
-        file.WriteString(KeyOf(field.key), this->*field.value);
+        if (isOther([&](const TPrintParam& params) { return params.*field.value; }))
+            file.WriteString(KeyOf(field.key), this->*field.value);
     for (const auto& field : kNumbers)
-        file.WriteInteger(KeyOf(field.key), this->*field.value);
+        if (isOther([&](const TPrintParam& params) { return params.*field.value; }))
+            file.WriteInteger(KeyOf(field.key), this->*field.value);
     for (const auto& field : kFlags)
-        file.WriteBool(KeyOf(field.key), this->*field.value);
+        if (isOther([&](const TPrintParam& params) { return params.*field.value; }))
+            file.WriteBool(KeyOf(field.key), this->*field.value);
     for (std::size_t i = 0; i < annotationBoxes.size(); ++i)
-        file.WriteString(AnnotationKey(i), annotationBoxes[i]);
+        if (isOther([&](const TPrintParam& params) { return params.annotationBoxes[i]; }))
+            file.WriteString(AnnotationKey(i), annotationBoxes[i]);
 
     for (const PrintListRow& row : PrintListRows()) {
         const PrintValues& values = (*this)[row.list];
-        QStringList texts = values.allowed;
-        if (row.list == PrintList::FilmSizes)
-            for (QString& text : texts)
-                text = GetFilmSize(text).ToText();
-        file.WriteString(row.key, texts.join(kSeparator));
-        if (!row.currentKey.isEmpty())
+        if (isOther([&](const TPrintParam& params) { return params.GetListTexts(row.list); }))
+            file.WriteString(row.key, GetListTexts(row.list).join(kSeparator));
+        if (!row.currentKey.isEmpty()
+            && isOther([&](const TPrintParam& params) { return params[row.list].current; }))
             file.WriteString(row.currentKey, values.current);
-        if (!row.numericKey.isEmpty())
+        if (!row.numericKey.isEmpty()
+            && isOther([&](const TPrintParam& params) { return params[row.list].takesNumbers; }))
             file.WriteBool(row.numericKey, values.takesNumbers);
     }
 
+    if (!isOther([](const TPrintParam& params) { return params.presets; }))
+        return;
     QStringList texts;
     for (const TPrintPreset& preset : presets)
         texts << preset.ToText();
     file.WriteStrings(kPresetKey, texts);
+}
+
+QStringList TPrintParam::GetListTexts(PrintList list) const
+{
+    QStringList texts = (*this)[list].allowed;
+    if (list == PrintList::FilmSizes)
+        for (QString& text : texts)
+            text = GetFilmSize(text).ToText();
+    return texts;
 }

@@ -93,12 +93,17 @@ struct TPrintParam
 
     // What can't be read is left out and logged.
     void LoadFromIni(IDataReader& file, const QString& section);
-    // To the section of its name.
-    void SaveToIni(IDataWriter& file) const;
+    // Only where it can be reached, as the file has it now.
+    void LoadAddress(IDataReader& file);
+    // To the section of its name; what isn't other than in the former ones is left as it is.
+    void SaveToIni(IDataWriter& file, const TPrintParam* former = nullptr) const;
 
     bool operator==(const TPrintParam&) const = default;
 
 private:
+    // A film size with its measures, others as they are.
+    QStringList GetListTexts(PrintList list) const;
+
     std::array<PrintValues, kPrintLists> m_lists;
     std::map<QString, TFilmSizeID> m_filmSizes; // those whose measures or media aren't the usual ones
 };

@@ -666,8 +666,8 @@ void TfrmPrintPreviewDlg::Print()
     if (problem)
         std::rethrow_exception(problem);
     Refresh();
-    if (film) // else nobody sees that it is on its way, and it is printed twice
-        m_pages->setCurrentWidget(m_jobs->parentWidget());
+    // Else nobody sees that it is on its way, and it is printed twice.
+    m_pages->setCurrentWidget(m_jobs->parentWidget());
 }
 
 void PrintViews(const PrintFields& views, QWidget* parent)
