@@ -217,6 +217,14 @@ TEST_F(WaysIn, AStudyThatIsCorrectedAtHalfEndsAsOne)
                     m_atHalf = [&] { correct(GetCurrentDatabase()); };
                     Forward();
                 }},
+            {"the rest from another workstation",
+                [this](const auto& correct) {
+                    EXPECT_EQ(Send(1, kImages / 2, m_jane), "");
+                    for (int i = kImages / 2 + 1; i <= kImages; ++i)
+                        m_store.OpenStore(m_file)->Store(Write(i, m_jane));
+                    correct(GetCurrentDatabase());
+                    Forward();
+                }},
             {"from the console and another workstation",
                 [this](const auto& correct) {
                     EXPECT_EQ(Send(1, kImages - 1, m_jane), "");

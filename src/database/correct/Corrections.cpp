@@ -18,14 +18,14 @@
 
 #include <QFileInfo>
 
-namespace {
-
 AttributeChanges ValuesOf(const TDBPatient& patient)
 {
     const QString sex = QString(patient.sex).trimmed().toUpper();
     return {{tag::PatientName, patient.patientName}, {tag::PatientID, patient.patientID},
         {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)}, {tag::PatientSex, sex}};
 }
+
+namespace {
 
 AttributeChanges ValuesOf(const TDBStudy& study)
 {
@@ -73,14 +73,6 @@ TDBPatient LoadPatient(int id, const IConnection& connection)
         RaiseChangedMeanwhile(); // deleted
     }
     return patient;
-}
-
-void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target)
-{
-    TDICOMObjModifier modifier(source);
-    for (const AttributeChange& change : changes)
-        modifier.SetValue(change.tag, change.value);
-    modifier.SaveToFile(target);
 }
 
 using StoredImages = std::map<QString, int>;
@@ -415,15 +407,10 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
 void WritePatient(const TDBPatient& patient, const QString& fileName)
 {
     const QString corrected = fileName + QStringLiteral(".new");
-    WritePatient(patient, fileName, corrected);
+    QFile::remove(corrected); // left by a killed program
+    WriteCorrected(fileName, ValuesOf(patient), corrected);
     if (std::rename(QFile::encodeName(corrected).constData(), QFile::encodeName(fileName).constData()) != 0)
         throw EInOutError(QStringLiteral("%1: %2").arg(fileName, qt_error_string(errno)));
-}
-
-void WritePatient(const TDBPatient& patient, const QString& source, const QString& target)
-{
-    QFile::remove(target); // empty, or left by a killed program
-    WriteCorrected(source, ValuesOf(patient), target);
 }
 
 TDBPatient FindPatient(const TImageKeys& keys)

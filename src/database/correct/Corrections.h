@@ -52,8 +52,8 @@ private:
 
 // Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
 void WritePatient(const TDBPatient& patient, const QString& fileName);
-// The same in a copy.
-void WritePatient(const TDBPatient& patient, const QString& source, const QString& target);
+// What the row says, as files have it.
+AttributeChanges ValuesOf(const TDBPatient& patient);
 
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);

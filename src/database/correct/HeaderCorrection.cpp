@@ -82,6 +82,14 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
     return isFirst ? Correction::First : Correction::Second;
 }
 
+void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target)
+{
+    TDICOMObjModifier modifier(source);
+    for (const AttributeChange& change : changes)
+        modifier.SetValue(change.tag, change.value);
+    modifier.SaveToFile(target);
+}
+
 TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)
 {
     m_object.LoadFromFile(fileName);

@@ -45,3 +45,6 @@ private:
     TDicomObject m_object;
     TDataset* m_note = nullptr; // in the copy: what this correction has replaced
 };
+
+// Into a new file.
+void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target);

@@ -1,7 +1,6 @@
 #include "database/correct/StudyOwner.h"
 
 #include "database/connection/SqlQuery.h"
-#include "database/correct/HeaderCorrection.h"
 #include "database/store/ImageRows.h"
 #include "foundation/dicom/DicomObject.h"
 
@@ -20,20 +19,60 @@ std::vector<int> FindIds(const IConnection& connection, const char* statement, i
     return ids;
 }
 
-bool WasImageOf(
-    int image, const PatientIdentity& patient, const ImageDatabase& database, const IConnection& connection)
+// Nothing when it can't be read, or is only on a disc.
+std::unique_ptr<TDicomObject> ReadHeader(
+    int image, const ImageDatabase& database, const IConnection& connection)
 {
     TSqlFilter filter;
     filter.Add(QStringLiteral("inst.id = %1"), image);
-    return std::ranges::any_of(FindImages(filter, database, connection), [&](const FoundImage& found) {
-        try {
-            TDicomObject header;
-            header.LoadFromFile(GetPaths().FindFullPath(found.file, false)->GetFullImagePath());
-            return ::WasImageOf(header.Data(), patient);
-        } catch (const Exception&) {
-            return false; // it can't be read, or is only on a disc
+    try {
+        for (const FoundImage& found : FindImages(filter, database, connection)) {
+            auto header = std::make_unique<TDicomObject>();
+            header->LoadFromFile(GetPaths().FindFullPath(found.file, false)->GetFullImagePath());
+            return header;
         }
+    } catch (const EDataBaseError&) {
+        throw;
+    } catch (const Exception&) {
+    }
+    return nullptr;
+}
+
+// The headers that tell what became of a study, until one is what is looked for. False without images.
+bool FindHeader(int study, const ImageDatabase& database, const IConnection& connection,
+    const std::function<bool(const TDataset&)>& isWanted)
+{
+    const auto isFound = [&](int image) {
+        const auto header = ReadHeader(image, database, connection);
+        return header && isWanted(header->Data());
+    };
+    // The last one of each series is found quickly. But it may have come under another name than the first.
+    const std::vector<int> last = FindIds(connection,
+        "SELECT (SELECT FIRST 1 id FROM dicinstance WHERE dicserid = ser.id ORDER BY dicserid DESC, fileext "
+        "DESC) FROM dicseries ser WHERE ser.dicstudid = :study",
+        study);
+    if (last.empty())
+        return false;
+    if (!std::ranges::any_of(last, isFound))
+        std::ranges::any_of(
+            FindIds(connection, "SELECT MIN(id) FROM dicinstance WHERE dicstudid = :study GROUP BY dicserid",
+                study),
+            isFound);
+    return true;
+}
+
+// Of a study that is stored under the patient, and an image that arrives under another one.
+Correction FindNewer(int study, const PatientIdentity& patient, const TDataset& image,
+    const ImageDatabase& database, const IConnection& connection)
+{
+    Correction newer = Correction::Conflict;
+    FindHeader(study, database, connection, [&](const TDataset& header) {
+        newer = ::FindNewer(header, image);
+        return newer != Correction::Conflict;
     });
+    if (newer == Correction::None) // only the row was corrected
+        return Correction::First;
+    return newer == Correction::Conflict && WasImageOf(image, patient) ? Correction::Second : newer;
 }
 
 }
@@ -41,28 +80,17 @@ bool WasImageOf(
 std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, const ImageDatabase& database,
     const IConnection& connection)
 {
-    const auto wasIts = [&](int image) { return WasImageOf(image, patient, database, connection); };
-    // The last one of each series is found quickly. But it may have come under another name than the first.
-    const std::vector<int> last = FindIds(connection,
-        "SELECT (SELECT FIRST 1 id FROM dicinstance WHERE dicserid = ser.id ORDER BY dicserid DESC, fileext "
-        "DESC) FROM dicseries ser WHERE ser.dicstudid = :study",
-        studyDBID);
-    if (last.empty())
-        return {};
-    return std::ranges::any_of(last, wasIts)
-        || std::ranges::any_of(
-            FindIds(connection, "SELECT MIN(id) FROM dicinstance WHERE dicstudid = :study GROUP BY dicserid",
-                studyDBID),
-            wasIts);
+    bool wasHis = false;
+    const bool hasImages = FindHeader(studyDBID, database, connection,
+        [&](const TDataset& header) { return wasHis = WasImageOf(header, patient); });
+    return hasImages ? std::optional(wasHis) : std::nullopt;
 }
 
-std::optional<TDBPatient> FindNewOwner(
+std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
     if (TImageRows(connection, image).FindStudy())
         return {};
-    const PatientIdentity named{
-        .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
     constexpr int kMost = 20;                 // the latest ones: some devices give all studies the same UID
     std::vector<std::pair<int, int>> studies; // with their patients
     TSqlQuery query(connection, "SELECT id, dicpatid FROM dicstud WHERE tag0020000D = :uid");
@@ -70,11 +98,15 @@ std::optional<TDBPatient> FindNewOwner(
     while (query.Next())
         studies.emplace_back(query.GetInt(0), query.GetInt(1));
     std::ranges::sort(studies, std::greater());
-    for (const auto& [study, owner] : studies | std::views::take(kMost))
-        if (WasStudyOf(study, named, database, connection).value_or(false)) {
-            TDBPatient patient;
-            patient.LoadByID(owner, connection);
-            return patient;
-        }
-    return {};
+    std::optional<MovedStudy> former;
+    for (const auto& [study, owner] : studies | std::views::take(kMost)) {
+        TDBPatient patient;
+        patient.LoadByID(owner, connection);
+        const Correction newer = FindNewer(study, patient.GetIdentity(), image, database, connection);
+        if (newer == Correction::First)
+            return MovedStudy{study, patient, newer};
+        if (newer == Correction::Second && !former)
+            former = MovedStudy{study, patient, newer};
+    }
+    return former;
 }

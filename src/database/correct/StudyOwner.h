@@ -1,6 +1,7 @@
 // Whose a study is that was corrected: its images tell, whichever way that was done.
 #pragma once
 
+#include "database/correct/HeaderCorrection.h"
 #include "database/records/DBPatient.h"
 #include "database/store/FoundImages.h"
 
@@ -9,7 +10,14 @@
 std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, const ImageDatabase& database,
     const IConnection& connection);
 
-// The patient who has the study by now, of which an image still comes under his former name or ID. Nothing
-// when the study is there as the image says, or isn't there at all.
-std::optional<TDBPatient> FindNewOwner(
+// A study that is stored under another patient than an arriving image of it says, since one of the two was
+// corrected.
+struct MovedStudy
+{
+    int id;
+    TDBPatient patient;
+    Correction newer; // the stored study is the first, the image the second
+};
+// Nothing when the study is there as the image says, or isn't there at all.
+std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);

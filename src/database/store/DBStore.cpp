@@ -3,7 +3,6 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/correct/Corrections.h"
-#include "database/correct/StudyOwner.h"
 #include "database/store/KnownImage.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
@@ -238,16 +237,18 @@ TDBPatient TDBStore::OwnerOf(const ImageRow& row) const
     return patient;
 }
 
-void TDBStore::TakeCorrectionOver(const ImageRow& row, const TDicomObject& image) const
+void TDBStore::TakeCorrectionOver(int id, const TDicomObject& image) const
 {
     const IConnection connection = GetConnection(m_databaseFile);
     TDBStudy study;
-    study.LoadByID(row.study, connection);
+    study.LoadByID(id, connection);
     try {
         TCorrection{.database = GetDatabase()}.MoveStudy(study, image.Data());
     } catch (const Exception& error) {
-        const auto now = TImageRows(connection, image.Data()).FindImage();
-        if (!now || !now->isSameImage) // else another sender of the study was quicker
+        const TImageRows rows(connection, image.Data());
+        const auto known = rows.FindImage();
+        const bool isDone = known ? known->isSameImage : rows.FindStudy().has_value();
+        if (!isDone) // else another sender of the study was quicker
             throw EDBStore(error.Message());
     }
 }
@@ -294,15 +295,21 @@ try {
 
     // It may come late, or again, from where a correction isn't known. Another one may follow meanwhile.
     constexpr int kMostCorrections = 10;
-    std::optional<TDBPatient> patient = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
-    for (int i = 0; patient && i < kMostCorrections; ++i) {
+    AttributeChanges corrections;
+    AttributeChanges lacking = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
+    for (int i = 0; !lacking.empty() && i < kMostCorrections; ++i) {
+        std::erase_if(corrections, [&](const AttributeChange& former) {
+            return std::ranges::find(lacking, former.tag, &AttributeChange::tag) != lacking.end();
+        });
+        std::ranges::move(lacking, std::back_inserter(corrections));
         const QString corrected =
             GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
         const auto removed = qScopeGuard([&] { QFile::remove(corrected); });
-        WritePatient(*patient, fileName, corrected);
-        patient = TryToStore(corrected, FileOwner::Program);
+        QFile::remove(corrected);
+        WriteCorrected(fileName, corrections, corrected);
+        lacking = TryToStore(corrected, FileOwner::Program);
     }
-    if (patient)
+    if (!lacking.empty())
         throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));
     if (isMoving)
         RemoveMovedFile(fileName, m_result.storagePath);
@@ -310,7 +317,7 @@ try {
     throw EDBStoreUnavailable(error.Message());
 }
 
-std::optional<TDBPatient> TDBStore::TryToStore(const QString& fileName, FileOwner owner)
+AttributeChanges TDBStore::TryToStore(const QString& fileName, FileOwner owner)
 {
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
     TStoredFile copy(fileName, m_picDir, owner);
@@ -323,16 +330,19 @@ std::optional<TDBPatient> TDBStore::TryToStore(const QString& fileName, FileOwne
     if (obstacle.known && !obstacle.known->isSameImage) {
         const Correction corrected = FindCorrected(*obstacle.known, image);
         if (corrected == Correction::First)
-            return OwnerOf(*obstacle.known);
+            return ValuesOf(OwnerOf(*obstacle.known));
         if (corrected == Correction::Second) {
-            TakeCorrectionOver(*obstacle.known, image);
+            TakeCorrectionOver(obstacle.known->study, image);
             obstacle = AddOrReplace(image, copy, {}, id);
         }
+    } else if (obstacle.moved && obstacle.moved->newer == Correction::Second) {
+        TakeCorrectionOver(obstacle.moved->id, image);
+        obstacle = AddOrReplace(image, copy, {}, id);
     }
     while (obstacle.known)
         obstacle = AddOrReplace(image, copy, RequireLacking(*obstacle.known, image), id);
-    if (obstacle.newPatient)
-        return obstacle.newPatient;
+    if (obstacle.moved)
+        return ValuesOf(obstacle.moved->patient);
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
@@ -366,7 +376,7 @@ TDBStore::OwnFile TDBStore::StoreInPlace(const QString& fileName)
             || HasRowOfFile(connection, name->stem, name->number))
             return;
         result = OwnFile::Moves;
-        if (!rows.FindPlace() && FindNewOwner(image.Data(), GetDatabase(), connection))
+        if (!rows.FindPlace() && FindMovedStudy(image.Data(), GetDatabase(), connection))
             return;
         const ImagePlace place = rows.FindOrAddPlace(name->stem);
         if (place.stem != name->stem)
@@ -408,8 +418,8 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         }
         std::optional<ImagePlace> place = rows.FindPlace();
         if (!place)
-            obstacle.newPatient = FindNewOwner(image.Data(), GetDatabase(), connection);
-        if (obstacle.newPatient)
+            obstacle.moved = FindMovedStudy(image.Data(), GetDatabase(), connection);
+        if (obstacle.moved)
             return;
         if (!place)
             place = rows.FindOrAddPlace({}, [this](const QString& stem) { return HasFilesOf(stem); });

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "database/correct/HeaderCorrection.h"
-#include "database/records/DBPatient.h"
+#include "database/correct/StudyOwner.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageRows.h"
 #include "database/store/StoredFile.h"
@@ -27,11 +26,11 @@ private:
     // What keeps an image from being added.
     struct Obstacle
     {
-        std::optional<ImageRow> known;        // has its UID
-        std::optional<TDBPatient> newPatient; // who has its study since a correction
+        std::optional<ImageRow> known; // has its UID
+        std::optional<MovedStudy> moved;
     };
-    // Answers the new patient, under whose name it has to be stored.
-    std::optional<TDBPatient> TryToStore(const QString& fileName, FileOwner owner);
+    // Answers the corrections with which it has to be stored.
+    AttributeChanges TryToStore(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
     void NoteDamage(const TDicomObject& image, const QString& fileName);
     std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
@@ -50,7 +49,7 @@ private:
     KnownFile RequireLacking(const ImageRow& row, const TDicomObject& image);
     Correction FindCorrected(const ImageRow& row, const TDicomObject& image);
     TDBPatient OwnerOf(const ImageRow& row) const;
-    void TakeCorrectionOver(const ImageRow& row, const TDicomObject& image) const;
+    void TakeCorrectionOver(int study, const TDicomObject& image) const;
     Obstacle AddOrReplace(
         const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id);
     ImageDatabase GetDatabase() const { return {m_databaseFile, m_picDir, m_smallPicDir}; }
