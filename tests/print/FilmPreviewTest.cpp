@@ -238,6 +238,21 @@ TEST_F(FilmPreview, TurnsPagesBackAndKeepsItsImages)
     EXPECT_EQ(preview.GetFields()[0], views[1]);
 }
 
+TEST_F(FilmPreview, ShowsWhatThePrinterTurnsRound)
+{
+    TFilmPreview preview;
+    preview.resize(200, 200);
+    preview.show();
+    preview.SetDisplayFormat("STANDARD\\1,1");
+    preview.SetViews({ShowSlice(0)});
+    const auto right = [&] { return qGray(preview.grab().toImage().pixel(150, 100)); };
+    ASSERT_TRUE(WaitFor([&] { return right() > 150; })) << "slices are brighter there";
+    preview.SetReversed(true);
+    EXPECT_TRUE(WaitFor([&] { return right() < 105; }));
+    preview.SetReversed(false);
+    EXPECT_TRUE(WaitFor([&] { return right() > 150; }));
+}
+
 TEST_F(FilmPreview, EveryPageOfAStackHasItsScout)
 {
     PrintFields views;

@@ -11,6 +11,8 @@
 #include "viewer/views/ViewItemCloner.h"
 #include "viewer/views/ViewRefresher.h"
 
+#include <QGraphicsEffect>
+#include <QPainter>
 #include <QScopedValueRollback>
 #include <QShortcut>
 
@@ -45,6 +47,24 @@ public:
 private:
     const std::vector<std::shared_ptr<IViewItem>> m_views;
     TFilmPreview& m_preview;
+};
+
+class TReversal : public QGraphicsEffect
+{
+public:
+    using QGraphicsEffect::QGraphicsEffect;
+
+protected:
+    void draw(QPainter* painter) override
+    {
+        QPoint place;
+        QImage picture = sourcePixmap(Qt::DeviceCoordinates, &place).toImage();
+        picture.invertPixels();
+        painter->save();
+        painter->setWorldTransform({});
+        painter->drawImage(place, picture);
+        painter->restore();
+    }
 };
 
 // Those that go from one image to the others of its series.
@@ -126,6 +146,19 @@ void TFilmPreview::SetDrawings(const PrintDrawings& drawings)
         ApplyDrawings();
 }
 
+void TFilmPreview::SetReversed(bool isReversed)
+{
+    if (std::exchange(m_isReversed, isReversed) != isReversed)
+        ShowPage(m_page);
+}
+
+void TFilmPreview::ShowWholeImages()
+{
+    for (const auto& view : m_fields)
+        if (view)
+            GetLTransformFilter()->ResetTransform(*view);
+}
+
 int TFilmPreview::GetFieldCount() const
 {
     return m_grid->GetSeriesAreaCount();
@@ -138,7 +171,9 @@ void TFilmPreview::ShowPage(int page)
     for (int i = 0; i < GetFieldCount(); ++i) {
         const int place = first + i;
         const auto view = place < static_cast<int>(m_fields.size()) ? m_fields[place] : nullptr;
-        m_grid->GetAreas()[i]->ShowPictures(view ? std::make_shared<TFieldPicture>(view, *this) : nullptr);
+        TSeriesArea* const area = m_grid->GetAreas()[i];
+        area->ShowPictures(view ? std::make_shared<TFieldPicture>(view, *this) : nullptr);
+        area->setGraphicsEffect(view && m_isReversed ? new TReversal(area) : nullptr);
     }
     Q_EMIT PageChanged();
 }

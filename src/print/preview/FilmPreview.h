@@ -31,6 +31,10 @@ public:
     void SetDisplayFormat(const QString& format);
     void SetPage(const PrintPage& page);
     void SetDrawings(const PrintDrawings& drawings);
+    // The printer turns black and white round.
+    void SetReversed(bool isReversed);
+    // As they come out when each is printed with all its pixels.
+    void ShowWholeImages();
 
     const PrintFields& GetFields() const { return m_fields; } // of all pages
     int GetFieldCount() const;                                // of one page
@@ -65,6 +69,7 @@ private:
     PrintFields m_fields; // the same on their pages
     PrintDrawings m_drawings;
     int m_page = 0;
+    bool m_isReversed = false;
     bool m_isSharing = false;
     std::vector<Subscription> m_subscriptions;
 };

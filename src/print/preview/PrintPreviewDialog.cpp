@@ -124,6 +124,8 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     ApplyDrawings();
     m_isPartial = views.size() > 1 && IsAnyBeingLoaded(views);
     m_preview->SetViews(std::move(views));
+    if (!IsPaper() && m_wholeImages->isChecked())
+        m_preview->ShowWholeImages();
     m_refresh.callOnTimeout([this] { Guarded([this] { Refresh(); }); });
     m_refresh.start(500ms);
     ResizeToTexts(*this, {1180, 740});
@@ -246,6 +248,10 @@ QWidget* TfrmPrintPreviewDlg::MakeDrawings()
     for (const auto& [text, isChecked] : drawings)
         m_drawings.push_back(add(text, isChecked));
     m_wholeImages = add(text::WholeImages, lastChoice.wholeImages);
+    connect(m_wholeImages, &QCheckBox::clicked, this, [this](bool areWhole) {
+        if (areWhole)
+            m_preview->ShowWholeImages();
+    });
     m_trueSize = add(text::PrintTrueSize, false);
     return panel;
 }
@@ -398,6 +404,7 @@ void TfrmPrintPreviewDlg::ShowParams()
     } else
         m_preview->SetPage(GetFilmPage(params));
     m_preview->SetDisplayFormat(params[PrintList::DisplayFormats].current);
+    m_preview->SetReversed(!IsPaper() && params[PrintList::Polarities].current == QLatin1String("REVERSE"));
     m_wholeImages->setVisible(!IsPaper());
     ShowTrueSize();
     Refresh();
