@@ -329,6 +329,9 @@ void TItemFiler::RememberToShow(
     };
     const auto first = m_toShow.lock();
     const bool isOfSameRequest = first && m_toShowRequest->HasWishOf(*request);
+    if (!isOfSameRequest)
+        m_broughtSeries.clear();
+    m_broughtSeries.insert(instance->GetKeys().series);
     const bool isOfSamePatient = first && first->GetKeys().patient == instance->GetKeys().patient;
     if (isOfSameRequest && (isOfSamePatient || rank(*instance) == 0) && rank(*first) >= rank(*instance))
         return;
@@ -340,6 +343,7 @@ void TItemFiler::ShowWhatWasAskedFor()
 {
     const auto instance = std::exchange(m_toShow, {}).lock();
     const auto request = std::exchange(m_toShowRequest, {});
+    const auto brought = std::exchange(m_broughtSeries, {});
     const auto series = instance ? instance->GetSeries() : nullptr;
     if (!series || !series->GetRoot() || !request->GetShowWhenLoaded())
         return;
@@ -347,6 +351,7 @@ void TItemFiler::ShowWhatWasAskedFor()
     if (isDocument && !request->IsDone() && request->GetKeys().series < 0) { // images may still follow
         m_toShow = instance;
         m_toShowRequest = request;
+        m_broughtSeries = brought;
         return;
     }
     request->SetShowWhenLoaded(false); // its later images don't take the focus again
@@ -367,14 +372,17 @@ void TItemFiler::ShowWhatWasAskedFor()
             placement->ShowDocument(instance->GetDataItem());
         return;
     }
-    auto connection = turnedTo ? turnedTo->GetConnection() : nullptr;
-    if (connection) { // making room for the patient may have led the keys elsewhere
-        if (FindActiveSeries() != turnedTo)
-            MakeActive(*connection->GetSeriesArea());
+    auto connection = series->GetConnection();
+    const bool isLeftOver =
+        !connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy());
+    const auto chosen = turnedTo ? turnedTo->GetConnection() : nullptr;
+    // He stays where he is, if something of what he asked for is on the screen.
+    if (chosen && (connection || isLeftOver || brought.contains(turnedTo->GetKey()))) {
+        if (FindActiveSeries() != turnedTo) // making room for the patient may have led the keys elsewhere
+            MakeActive(*chosen->GetSeriesArea());
         return;
     }
-    connection = series->GetConnection();
-    if (!connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy()))
+    if (isLeftOver)
         return;
     if (!connection) {
         const auto gui = FindService<IGUIManager>();

@@ -3,6 +3,8 @@
 
 #include "interfaces/DataContainer.h"
 
+#include <set>
+
 class ISeriesGrid;
 
 // Main thread only.
@@ -54,4 +56,5 @@ private:
     ItemEvent m_onItemLoaded;
     std::weak_ptr<TInstance> m_toShow;
     std::shared_ptr<TLoadAction> m_toShowRequest;
+    std::set<int> m_broughtSeries; // the keys of those that came with it
 };

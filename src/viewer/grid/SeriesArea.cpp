@@ -62,7 +62,8 @@ TSeriesArea::TSeriesArea(ISeriesGrid& grid, QWidget* parent)
     m_scrollBar->setFocusPolicy(Qt::NoFocus);
     connect(m_scrollBar, &QScrollBar::valueChanged, this, [this](int row) {
         Guarded([&] {
-            MoveByUser([&] { SetPosition(row * m_layout.GetColumns()); });
+            UserTurnsToImage();
+            MoveTogether([&] { SetPosition(row * m_layout.GetColumns()); });
             if (!ActiveViewPort())
                 SetActiveViewPort(GetViewPort(0));
         });
@@ -478,9 +479,8 @@ void TSeriesArea::ShowFrame(IViewItem& film, int frame)
 }
 
 // Series that scroll together follow by as many images as this one really went.
-void TSeriesArea::MoveByUser(const std::function<void()>& move)
+void TSeriesArea::MoveTogether(const std::function<void()>& move)
 {
-    UserTurnsToImage();
     const QScopedValueRollback stepping(m_isStepping, true);
     const TStack from(*this);
     move();
@@ -499,7 +499,7 @@ void TSeriesArea::MoveThroughStack(int images, bool wraps)
 
 void TSeriesArea::MoveToImage(int index)
 {
-    MoveByUser([&] { TStack(*this).GoTo(index); });
+    MoveTogether([&] { TStack(*this).GoTo(index); });
 }
 
 void TSeriesArea::FollowBy(int images)

@@ -136,7 +136,7 @@ private:
     bool IsStuck(IViewPort& viewPort) const;
     void Wheel(IViewPort& sender, const MouseInput& input, int rows, bool& handled);
     void StepActive(int views);
-    void MoveByUser(const std::function<void()>& move);
+    void MoveTogether(const std::function<void()>& move);
     void FetchAround();
 
     ISeriesGrid* m_grid;

@@ -127,13 +127,14 @@ void TSeriesArea::Wheel(IViewPort& sender, const MouseInput& input, int rows, bo
         gui->SetActiveViewPort(&sender);
     }
     sender.SetFocus();
+    UserTurnsToImage();
     if (m_pictures && view) {
         m_pictures->Page(*view, rows);
         ShowDensity(PixelValueAt(*view, input.position));
     } else if (view && IsMultiFrame(*view)) {
         MoveThroughStack(rows, true);
     } else {
-        MoveByUser([&] { ScrollBy(rows); });
+        MoveTogether([&] { ScrollBy(rows); });
     }
     handled = true;
 }
@@ -154,6 +155,7 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
         return event.accept();
     const auto view = sender.GetViewItem();
     if (m_pictures && view && (event.key() == Qt::Key_Up || event.key() == Qt::Key_Down)) {
+        UserTurnsToImage();
         m_pictures->Page(*view, event.key() == Qt::Key_Down ? 1 : -1);
         return event.accept();
     }
@@ -162,14 +164,14 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
     const bool hasFrames = view && IsMultiFrame(*view);
     const auto stepRow = [&](int step) {
         hasFrames ? MoveThroughStack(step, true)
-                  : MoveByUser([&] { StepActive(step * m_layout.GetColumns()); });
+                  : MoveTogether([&] { StepActive(step * m_layout.GetColumns()); });
     };
     switch (event.key()) {
     case Qt::Key_Left:
-        MoveByUser([&] { StepActive(-1); });
+        MoveTogether([&] { StepActive(-1); });
         break;
     case Qt::Key_Right:
-        MoveByUser([&] { StepActive(1); });
+        MoveTogether([&] { StepActive(1); });
         break;
     case Qt::Key_Up:
         stepRow(-1);
@@ -178,14 +180,15 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
         stepRow(1);
         break;
     case Qt::Key_Home:
-        MoveByUser([&] { ShowView(0); });
+        MoveTogether([&] { ShowView(0); });
         break;
     case Qt::Key_End:
-        MoveByUser([&] { ShowView(GetViewCount() - 1); });
+        MoveTogether([&] { ShowView(GetViewCount() - 1); });
         break;
     default:
         return;
     }
+    UserTurnsToImage();
     event.accept();
 }
 
@@ -198,7 +201,7 @@ void TSeriesArea::Click(IViewPort& sender, const MouseInput& input)
         || (tools && tools->HasUsedPress()))
         return;
     if (input.position.x() < kEdge)
-        MoveByUser([&] { StepActive(-1); });
+        MoveTogether([&] { StepActive(-1); });
     else if (input.position.x() > sender.GetClientSize().width() - kEdge)
-        MoveByUser([&] { StepActive(1); });
+        MoveTogether([&] { StepActive(1); });
 }

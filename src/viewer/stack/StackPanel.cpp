@@ -1,5 +1,6 @@
 #include "viewer/stack/StackPanel.h"
 
+#include "data/container/LoadActions.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -74,6 +75,7 @@ QWidget* TStackForm::MakeStackGroup()
     m_images->setMinimumHeight(120);
     connect(m_images, &QSlider::valueChanged, this, [](int image) {
         Guarded([&] {
+            UserTurnsToImage();
             if (TSeriesArea* area = ActiveArea())
                 area->MoveToImage(image);
         });

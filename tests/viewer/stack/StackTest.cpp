@@ -377,6 +377,65 @@ TEST_F(Stacks, KeepTheUserWhoTurnedToThemWhileTheyLoaded)
     }
 }
 
+// Somebody works with the present study, or watches a film of it, while an earlier one is on its way.
+TEST_F(Stacks, GiveTheirPlaceToTheOneThatWasAskedFor)
+{
+    const ScopedService<ISeriesPlacement> placement(std::make_shared<TSeriesPlacement>());
+    window->GetSeriesGrid().SetLayout(1, 1);
+    struct Case
+    {
+        const char* name;
+        std::function<void()> meanwhile;
+        int areas;
+        const char* active; // the series in the end
+    };
+    const auto turnWheel = [&] {
+        bool handled = false;
+        Area(0).MouseWheelDown(*Area(0).GetViewPort(0), {}, handled);
+    };
+    const auto showSecond = [&] {
+        turnWheel();
+        container->GetOrAddSeries(TDicomIdfrs::CreateForInstance("P", "P", "1.3", "prior 2", "0"))
+            ->Connect(&Area(0));
+        gui->SetActiveViewPort(Area(0).GetViewPort(0));
+    };
+    const Case cases[] = {
+        {"the wheel", turnWheel, 1, "prior 1"},
+        {"the wheel beside it", turnWheel, 2, "present"},
+        {"a film beside it", [&] { Area(0).MoveThroughStack(1, true); }, 2, "prior 1"},
+        {"another of its series", showSecond, 1, "prior 2"},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        window->GetSeriesGrid().SetLayout(c.areas, 1);
+        TItemFiler filer(*container);
+        int number = 0;
+        const auto load = [&](const auto& request, const char* study, const char* series) {
+            const auto slice = std::make_shared<Slices>(kAxial, kZ);
+            slice->identity = {"P", "P", study, series, QString::number(++number)};
+            filer.File({.action = request}, slice);
+            QCoreApplication::processEvents();
+        };
+        for (int i = 0; i < 5; ++i)
+            load(TLoadAction::CreateForFiles({"x"}), "1.2", "present");
+        gui->SetActiveViewPort(Area(0).GetViewPort(0));
+
+        const auto request = TLoadAction::CreateForFiles({"a", "b", "c"});
+        request->SetShowWhenLoaded(true);
+        GetLoadActions().Add(request);
+        load(request, "1.3", "prior 1");
+        load(request, "1.3", "prior 2");
+        c.meanwhile();
+        load(request, "1.3", "prior 1");
+        filer.ShowWhatWasAskedFor();
+        const auto shown = gui->GetActiveSeriesArea()->GetConnection();
+        ASSERT_TRUE(shown);
+        EXPECT_EQ(shown->GetSeries()->Get(0)->GetDataItem()->GetSeriesInstanceUID(), c.active);
+        GetLoadActions().Clear();
+        container->GetPatientsList().ClearAll();
+    }
+}
+
 TEST_F(Stacks, HaveNoHeaderWhileTheyPlay)
 {
     Show(0, kAxial, kZ, 3);
