@@ -47,7 +47,7 @@ public:
     // Parts the area into equal tiles.
     virtual void SetLayout(int columns, int rows) = 0;
     virtual QSize GetTiles() const = 0;  // columns and rows
-    virtual int GetPosition() const = 0; // of the view in the first tile
+    virtual int GetPosition() const = 0; // of the image in the first tile, also while planes cover it
     virtual void ScrollBy(int rows) = 0; // of tiles; ends at the first and the last
     // Brings a view onto the screen and makes its viewport the active one.
     virtual void ShowView(int index) = 0;

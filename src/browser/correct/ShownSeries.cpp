@@ -66,9 +66,10 @@ TShownSeries::TShownSeries()
         IViewerWindow& window = *windows->GetWindow(i);
         for (int j = 0; j < window.GetSeriesGrid().GetSeriesAreaCount(); ++j) {
             const ISeriesArea* const area = window.GetSeriesGrid().GetSeriesArea(j);
-            const auto views = area->GetViews();
-            const auto position = static_cast<std::size_t>(area->GetPosition());
-            const auto image = position < views.size() ? views[position]->GetImageItem() : nullptr;
+            const auto connection = area->GetConnection();
+            const auto views = connection ? connection->GetViews().GetReadAccess() : TViewsList::Items();
+            const int position = area->GetPosition();
+            const auto image = position < views.Count() ? views[position]->GetImageItem() : nullptr;
             if (image)
                 m_areas.push_back({window.GetWidget(), image->GetStoredSeriesInstanceUID(),
                     image->GetSOPInstanceUID(), gui && gui->GetActiveSeriesArea() == area});

@@ -118,6 +118,15 @@ int TSeriesArea::IndexOf(const IViewItem* view) const
     return found == views.end() ? -1 : static_cast<int>(found - views.begin());
 }
 
+int TSeriesArea::GetPosition() const
+{
+    if (!m_pictures)
+        return m_position;
+    const auto images = GetImages();
+    const auto first = std::ranges::find(images, m_formerPlace.first.lock());
+    return first == images.end() ? 0 : static_cast<int>(first - images.begin());
+}
+
 std::shared_ptr<IViewItem> TSeriesArea::GetCurrentView() const
 {
     const IViewPort* active = ActiveViewPort();

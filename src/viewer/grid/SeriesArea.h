@@ -37,7 +37,7 @@ public:
     // of its series.
     std::shared_ptr<IViewItem> GetCurrentView() const;
     bool IsEmpty() const override { return GetImages().IsEmpty(); }
-    int GetPosition() const override { return m_position; }
+    int GetPosition() const override;
 
     std::shared_ptr<ISeries2SAConnection> GetConnection() const override { return m_connection; }
     void AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection) override;

@@ -364,12 +364,15 @@ TEST_F(Reconstruction, EndsWithItsSeries)
     EXPECT_EQ(area->GetTiles(), QSize(1, 1));
 
     series->Connect(area);
+    area->ShowView(20);
     ShowPlanes();
     area->SetLayout(3, 1); // for what comes next
     other->Connect(area);
     EXPECT_EQ(area->GetTiles(), QSize(3, 1));
 
+    area->SetLayout(1, 1);
     series->Connect(area);
+    EXPECT_EQ(area->GetPosition(), 20) << "where it was left";
     volume = ShowPlanes();
     series->ClearAll();
     QCoreApplication::processEvents();
