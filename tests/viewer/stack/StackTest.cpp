@@ -221,9 +221,9 @@ TEST_F(Stacks, FollowWithImagesOfTheSameKind)
         return all;
     };
     ShowPlanes(0, planes(kAxial, kZ * 2));
-    auto diffusion = planes(kAxial, kZ * 2, 3); // three strengths at each place
-    diffusion.erase(diffusion.begin() + 3 * 4); // one of them was lost
-    ShowPlanes(1, diffusion);
+    ShowPlanes(1, planes(kAxial, kZ * 2, 3)); // three strengths at each place
+    const auto diffusion = Area(1).GetConnection()->GetSeries();
+    diffusion->Remove(*diffusion->Get(3 * 4)); // one of them was lost
     auto survey = planes(kAxial, kZ * 6);
     for (const ImagePlane& coronal : planes({{0, 0, 40}, kX, kZ * -1, {1, 1}}, kY * 4))
         survey.push_back(coronal);
@@ -242,7 +242,7 @@ TEST_F(Stacks, FollowWithImagesOfTheSameKind)
         places.push_back({Place(1), Place(2), Place(3)});
     }
     EXPECT_EQ(
-        places, (std::vector<std::vector<int>>{{5, 0, 1}, {11, 1, 3}, {11, 1, 4}, {16, 2, 5}, {2, 0, 0}}));
+        places, (std::vector<std::vector<int>>{{5, 0, 1}, {11, 1, 3}, {13, 1, 4}, {16, 2, 5}, {2, 0, 0}}));
 }
 
 TEST_F(Stacks, ShowTheSpotUnderTheCursor)
