@@ -18,6 +18,9 @@ public:
     virtual void Keep() { }
     // A name of what is kept when the file has gone, or another one has taken its place; else empty.
     virtual QString FindKept() const { return {}; }
+    // The other item has the same picture, as when it was made from the file after somebody had corrected its
+    // header. Any thread.
+    virtual bool HasPixelsOf(const IDataItem& /*now*/) const { return false; }
     // The file was written anew, as when somebody has corrected whose it is: the item gets the header of
     // another one that was made from it since. Its pixels stay, and what others keep with it. False when they
     // are two different pictures. Main thread.

@@ -35,15 +35,6 @@ int CountFrames(const TDicomObject& object)
     return std::max(1, std::min(object.GetNumberOfFrames(), located));
 }
 
-// Corrected files differ in their headers alone.
-bool HaveSamePixels(const TDicomObject& a, const TDicomObject& b)
-{
-    return a.Data().GetString(tag::SOPInstanceUID) == b.Data().GetString(tag::SOPInstanceUID)
-        && a.IsCompressed() == b.IsCompressed()
-        && std::ranges::equal(
-            a.GetFrames(), b.GetFrames(), {}, &FrameLocation::Length, &FrameLocation::Length);
-}
-
 std::mutex temporaryFilesMutex;
 std::unordered_map<QString, int> temporaryFileReaders;
 
@@ -102,12 +93,24 @@ TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels
     return m_decoder.load()->DecodeFrame(frame, this, pixels);
 }
 
-bool TDicomImageObject::TakeHeader(const IDataItem& now)
+// Corrected files differ in their headers alone.
+bool TDicomImageObject::HasPixelsOf(const IDataItem& now) const
 {
     const auto* image = dynamic_cast<const TDicomImageObject*>(&now);
-    if (!image || !HaveSamePixels(GetObject(), image->GetObject()))
+    if (!image || image->GetSOPInstanceUID() != GetSOPInstanceUID())
         return false;
-    TakeObject(*image);
+    const TDicomObject& a = GetObject();
+    const TDicomObject& b = image->GetObject();
+    return a.IsCompressed() == b.IsCompressed()
+        && std::ranges::equal(
+            a.GetFrames(), b.GetFrames(), {}, &FrameLocation::Length, &FrameLocation::Length);
+}
+
+bool TDicomImageObject::TakeHeader(const IDataItem& now)
+{
+    if (!HasPixelsOf(now))
+        return false;
+    TakeObject(dynamic_cast<const TDicomImageObject&>(now));
     MakeDecoder();
     return true;
 }

@@ -70,6 +70,7 @@ public:
     {
         return GetFileName() == GetObject().GetFileName() ? GetObject().FindKeptSource() : QString();
     }
+    bool HasPixelsOf(const IDataItem& now) const override;
     bool TakeHeader(const IDataItem& now) override;
 
     const PixelDescription& GetPixelDescription() const override { return GetObject().GetPixelDescription(); }

@@ -1,5 +1,6 @@
 #include "viewer/mpr/VolumeBuilder.h"
 
+#include "data/items/FactoryLookup.h"
 #include "foundation/frames/PixelRange.h"
 #include "foundation/frames/SampleBits.h"
 #include "foundation/texts/Texts.h"
@@ -33,10 +34,23 @@ Exception UnreadableImage(const IImageItem& image)
     return Exception(Text(text::NoVolume) + ' ' + image.GetFileName());
 }
 
+// Somebody may just have corrected whose image it is. Null when its own file can be read, or none.
+std::shared_ptr<IImageItem> ReadRewritten(const IImageItem& image)
+{
+    const auto* const source = dynamic_cast<const ISourceFile*>(&image);
+    if (!source || source->IsIntact())
+        return nullptr;
+    const auto now = Supports<IImageItem>(
+        FactoryLookup().CreateItem({.fileName = image.GetFileName()}, FactoryLookup::Scope::Usual));
+    return now && source->HasPixelsOf(*now) ? now : nullptr;
+}
+
 ConstPixelBlockPtr FetchPixels(IImageItem& image, const std::stop_token& stop)
 {
     if (const auto held = image.AcquireBuffer(0))
         return held;
+    if (const auto now = ReadRewritten(image))
+        return FetchPixels(*now, stop);
     while (true) {
         image.LoadBuffer(0);
         if (const auto pixels = image.AcquireBuffer(0)) {

@@ -1,6 +1,7 @@
 // Planes cut from stacks of slices: a sphere and a slanted rod must lie where they were put, whatever the
 // stack looks like.
 #include "data/items/DicomDataFactory.h"
+#include "foundation/dicom/DicomObject.h"
 #include "interfaces/SourceFile.h"
 #include "platform/Exception.h"
 #include "support/ScopedService.h"
@@ -236,6 +237,28 @@ TEST(ReconstructedPlanes, InventNothing)
             EXPECT_TRUE(error.Message().contains("slice-7.dcm")) << error.what();
         }
     }
+}
+
+// Another workstation may have corrected whose images they are a moment ago.
+TEST(ReconstructedPlanes, ReadSlicesWhoseFilesWereWrittenAnew)
+{
+    const ScopedService<IDataItemFactory> factory(std::make_shared<TDicomDataFactory>());
+    const Phantom phantom("plain");
+    const auto rewrite = [&](DicomTag tag, const char* value) {
+        for (const auto& image : phantom.images) {
+            TDicomObject object;
+            object.LoadFromFile(image->GetFileName(), {.loadPixelData = true});
+            object.Data().SetString(tag, value);
+            object.SaveToFile(image->GetFileName());
+        }
+    };
+    const auto before = phantom.Build();
+    rewrite(tag::PatientName, "Corrected^Elsewhere");
+    ASSERT_FALSE(dynamic_cast<const ISourceFile&>(*phantom.images[5]).IsIntact());
+    const auto after = phantom.Build();
+    EXPECT_TRUE(std::ranges::equal(before->slices[5]->Words(), after->slices[5]->Words()));
+    rewrite(tag::SOPInstanceUID, "1.2.3.4.5");
+    EXPECT_THROW(phantom.Build(), Exception) << "other pictures";
 }
 
 // Pixels that were not in memory before are not kept.
