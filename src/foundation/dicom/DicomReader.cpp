@@ -609,6 +609,10 @@ void TDicomReader::TakeSignOfStream(const ByteRange& fragment)
     pixels.isSigned = true;
     pixels.bitsStored = bits;
     pixels.highBit = bits - 1;
+    TDataset& header = m_object.Data(); // other elements have the sign of the pixels, too
+    header.SetInt(tag::BitsStored, pixels.bitsStored);
+    header.SetInt(tag::HighBit, pixels.highBit);
+    header.SetInt(tag::PixelRepresentation, 1);
 }
 
 bool TDicomReader::EndsPicture(const ByteRange& fragment)

@@ -1,5 +1,6 @@
 #include "foundation/frames/FrameDecoder.h"
 
+#include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/RawFetch.h"
 #include "support/ScopedService.h"
 #include "support/TestBuffers.h"
@@ -240,8 +241,10 @@ TEST_F(DicomFrames, OfStreamsThatAreSignedKeepTheirSignWhenTheHeaderDeniesIt)
         object.Data().SetInt(tag::BitsStored, bits);
         object.Data().SetInt(tag::HighBit, bits - 1);
         object.Data().SetInt(tag::PixelRepresentation, 0);
+        object.Data().SetInt(tag::PixelPaddingValue, 0x10000 - 2000);
         object.SaveToFile(file);
         const FileImage image(file);
+        EXPECT_EQ(ReadPadding(image.object.Data()), (PixelRange{-2000, -2000})) << bits;
         EXPECT_TRUE(image.object.GetPixelDescription().isSigned) << bits;
         EXPECT_EQ(image.object.GetPixelDescription().bitsStored, 16) << bits;
     }

@@ -52,11 +52,6 @@ void SourceImage::DescribeFrames()
 {
     TDataset& header = m_object.Data();
     m_layout = m_object.GetPixelDescription();
-    if (m_layout.isSigned && header.GetInt(tag::PixelRepresentation) == 0) { // the stream knows better
-        header.SetInt(tag::BitsStored, m_layout.bitsStored);
-        header.SetInt(tag::HighBit, m_layout.highBit);
-        header.SetInt(tag::PixelRepresentation, 1);
-    }
     if (!header.HasValue(tag::BitsStored))
         m_layout.bitsStored = m_layout.bitsAllocated;
     if (!header.HasValue(tag::HighBit))
