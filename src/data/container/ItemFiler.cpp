@@ -6,6 +6,7 @@
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
+#include "foundation/frames/SampleBits.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
@@ -49,6 +50,28 @@ ConstPixelBlockPtr FirstFrameOf(IImageItem& image)
     return pixels;
 }
 
+// What lies beside the values, such as copies of their sign, may differ between files of one picture.
+bool HaveSameValues(
+    const TPixelBlock& a, const PixelDescription& first, const TPixelBlock& b, const PixelDescription& second)
+{
+    const auto compare = [&](const auto& samples, const auto& others) {
+        const auto valuesOf = [](const PixelDescription& d) {
+            return [bits = SampleBits(d)](int stored) { return bits.Value(stored); };
+        };
+        const auto count = static_cast<std::size_t>(first.PixelCount() * first.samplesPerPixel);
+        return std::ranges::equal(samples.first(std::min(count, samples.size())),
+            others.first(std::min(count, others.size())), {}, valuesOf(first), valuesOf(second));
+    };
+    switch (first.bitsAllocated) {
+    case 8:
+        return compare(a.Bytes(), b.Bytes());
+    case 16:
+        return compare(a.Words(), b.Words());
+    default:
+        return std::ranges::equal(a.Bytes(), b.Bytes());
+    }
+}
+
 // Losses make other pixels of the same picture: then only its size tells.
 bool HoldsOtherPicture(IImageItem& a, IImageItem& b)
 {
@@ -66,7 +89,7 @@ bool HoldsOtherPicture(IImageItem& a, IImageItem& b)
         return false;
     const auto pixels = FirstFrameOf(a);
     const auto others = FirstFrameOf(b);
-    return pixels && others && !std::ranges::equal(pixels->Bytes(), others->Bytes());
+    return pixels && others && !HaveSameValues(*pixels, first, *others, second);
 }
 
 void TellOfTakenNumber(const IImageItem& image)

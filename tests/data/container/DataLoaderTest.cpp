@@ -34,9 +34,9 @@ public:
     }
 };
 
-// Reads files that hold "patient study series instance" and optional words: "broken" pixels, "other" ones, a
-// "torn" first frame, several "frames", an "unseen" kind, a file "replaced" later, the study's date at the
-// end; a "report" in place of an image.
+// Reads files that hold "patient study series instance" and optional words: "broken" pixels, "other" ones, an
+// "overlay" among their bits, a "torn" first frame, several "frames", an "unseen" kind, a file "replaced"
+// later, the study's date at the end; a "report" in place of an image.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -55,8 +55,8 @@ public:
         const PixelDescription pixels{.rows = 8,
             .columns = 8,
             .bitsAllocated = 16,
-            .bitsStored = 16,
-            .highBit = 15,
+            .bitsStored = 12,
+            .highBit = 11,
             .photometricInterpretation = "MONOCHROME2"};
         const int frames = words.contains("frames") ? 3 : 1;
         std::shared_ptr<TestImageItem> item = words.contains("replaced")
@@ -68,10 +68,10 @@ public:
         item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
-        if (words.contains("other"))
-            item->onLoadFrame = [](int, PixelBlockPtr& pixels) {
+        if (words.contains("other") || words.contains("overlay"))
+            item->onLoadFrame = [value = words.contains("other") ? 1 : 0x8000](int, PixelBlockPtr& pixels) {
                 pixels = std::make_shared<TPixelBlock>(8 * 8 * 2);
-                pixels->Bytes()[0] = 1;
+                pixels->Words()[0] = static_cast<std::uint16_t>(value);
                 return TAcquisitionStatus::acqLoaded;
             };
         if (words.contains("torn"))
@@ -224,6 +224,7 @@ TEST_F(DataLoader, TellsWhenAnotherPictureHasTheNumberOfAnOpenOne)
         return m_log->warnings.size() - before;
     };
     EXPECT_EQ(warnings("P S A 1"), 0) << "a copy";
+    EXPECT_EQ(warnings("P S A 1 overlay"), 0) << "in a bit that the pixels don't use";
     EXPECT_EQ(warnings("P S A 1 other"), 1);
     EXPECT_EQ(LoadedInstances(), QStringList({"1", "2"}));
     Load({"P S B 3 unseen"});
