@@ -14,13 +14,35 @@
 
 #include <gtest/gtest.h>
 
+// Display.ini stays as it is when a newer program is installed.
+TEST(AnnotationLayouts, OfModalitiesThatTheFileLacksAreTheStandardOnes)
+{
+    const TIniFile standard("[D]\nmodality=default\n1=1,1\n2=1,2\n[CT]\nmodality=CT\n3=3,3\n"
+                            "[PT]\nmodality=PT\n1=4,1\n2=4,2\n3=4,3\n[MR]\nmodality=MR\n3=5,5\n");
+    const AnnotationLayouts layouts(
+        TIniFile("[D]\nmodality=default\n1=1,1\n2=9,9\n[CT]\nmodality=CT\n4=6,6\n[MR]\nmodality=MR\n"),
+        standard);
+    const auto tags = [&](const char* modality) {
+        std::vector<DicomTag> result;
+        for (const AnnotationItem* item : layouts.GetLines(modality))
+            if (item)
+                result.push_back(item->tag);
+        return result;
+    };
+    EXPECT_EQ(tags("PT"), std::vector<DicomTag>({0x00040001, 0x00090009, 0x00040003}));
+    EXPECT_EQ(tags("CT"), std::vector<DicomTag>({0x00010001, 0x00090009, 0x00060006}));
+    EXPECT_EQ(tags("MR"), std::vector<DicomTag>({0x00010001, 0x00090009})) << "an empty layout is one, too";
+    EXPECT_FALSE(AnnotationLayouts(TIniFile("[Config]\n1=5\n"), standard).GetLines("PT")[0]);
+}
+
 TEST(AnnotationLayouts, OwnLinesComeBeforeTheDefault)
 {
     const AnnotationLayouts layouts(
         TIniFile("[Config]\n1=5\n"
                  "[Rest]\nmodality=default\n1=16,16,Name:\n2=$0010,$0020;ID:;\n3= \n"
                  "24=40,49\n25=1,1\n"
-                 "[CT]\nmodality=CT\n1=16,48\n2=abc,16,X\n[Again]\nmodality=CT\n1=16,64,Sex\n"));
+                 "[CT]\nmodality=CT\n1=16,48\n2=abc,16,X\n[Again]\nmodality=CT\n1=16,64,Sex\n"),
+        TIniFile());
     struct Case
     {
         const char* modality;

@@ -18,7 +18,7 @@ namespace {
 AnnotationLayouts ReadLayouts()
 {
     try {
-        return AnnotationLayouts(TIniFile::Load(DataPath(kDisplayIni)));
+        return {TIniFile::Load(DataPath(kDisplayIni)), TIniFile::Load(kTemplateFolder + kDisplayIni)};
     } catch (const std::exception& error) {
         LogError(QStringLiteral("TAnnotationFilter"), QString::fromUtf8(error.what()));
         return {};

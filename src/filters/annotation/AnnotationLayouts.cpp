@@ -6,6 +6,8 @@
 
 namespace {
 
+const QString kDefault = QStringLiteral("default");
+
 // Decimal, or hexadecimal behind a "$"; 0 when it is neither.
 std::uint16_t ToTagNumber(const QString& text)
 {
@@ -13,13 +15,50 @@ std::uint16_t ToTagNumber(const QString& text)
     return number.startsWith('$') ? number.mid(1).toUShort(nullptr, 16) : number.toUShort();
 }
 
+QString ModalityOf(const TIniFile& file, const QString& section)
+{
+    return file.Value(section, QStringLiteral("modality")).value_or(QString());
 }
 
-AnnotationLayouts::AnnotationLayouts(const TIniFile& file)
+// Also those whose layout is empty.
+QStringList ModalitiesIn(const TIniFile& file)
+{
+    QStringList modalities{kDefault};
+    for (const QString& section : file.Sections())
+        modalities << ModalityOf(file, section);
+    return modalities;
+}
+
+bool AreSame(const AnnotationItem* a, const AnnotationItem* b)
+{
+    return a && b ? *a == *b : a == b;
+}
+
+}
+
+AnnotationLayouts::AnnotationLayouts(const TIniFile& file, const TIniFile& standard)
+    : m_entries(Read(file))
+{
+    if (m_entries.empty())
+        return; // the pictures shall be without texts
+    const QStringList known = ModalitiesIn(file);
+    const Lines own = GetLines(kDefault);
+    AnnotationLayouts offered;
+    offered.m_entries = Read(standard);
+    const Lines usual = offered.GetLines(kDefault);
+    std::vector<Entry> added;
+    for (const Entry& entry : offered.m_entries)
+        if (!known.contains(entry.modality) && AreSame(own[entry.line - 1], usual[entry.line - 1]))
+            added.push_back(entry);
+    m_entries.insert(m_entries.end(), added.begin(), added.end());
+}
+
+std::vector<AnnotationLayouts::Entry> AnnotationLayouts::Read(const TIniFile& file)
 {
     static const QRegularExpression separator(QStringLiteral("[,;]"));
+    std::vector<Entry> entries;
     for (const QString& section : file.Sections()) {
-        const QString modality = file.Value(section, QStringLiteral("modality")).value_or(QString());
+        const QString modality = ModalityOf(file, section);
         if (modality.isEmpty())
             continue;
         for (int line = 1; line <= kCornerLines; ++line) {
@@ -27,16 +66,17 @@ AnnotationLayouts::AnnotationLayouts(const TIniFile& file)
             if (value.isEmpty())
                 continue;
             const QStringList fields = value.split(separator);
-            m_entries.push_back({modality, line,
+            entries.push_back({modality, line,
                 {MakeTag(ToTagNumber(fields[0]), ToTagNumber(fields.value(1))), fields.value(2).trimmed()}});
         }
     }
+    return entries;
 }
 
 AnnotationLayouts::Lines AnnotationLayouts::GetLines(const QString& modality) const
 {
     Lines lines{};
-    for (const QString& wanted : {QStringLiteral("default"), modality})
+    for (const QString& wanted : {kDefault, modality})
         for (const Entry& entry : m_entries)
             if (entry.modality == wanted)
                 lines[entry.line - 1] = &entry.item;

@@ -18,6 +18,8 @@ struct AnnotationItem
 {
     DicomTag tag = 0;
     QString caption{}; // in front of the value
+
+    bool operator==(const AnnotationItem&) const = default;
 };
 
 // The layouts that an administrator wrote into Display.ini: each section with a modality, one line a fact
@@ -28,7 +30,9 @@ public:
     using Lines = std::array<const AnnotationItem*, kCornerLines>; // null: nothing stands there
 
     AnnotationLayouts() = default;
-    explicit AnnotationLayouts(const TIniFile& file);
+    // A file may be older than the layout of a modality. That is the standard one then, except for lines in
+    // which the file has a default of its own.
+    AnnotationLayouts(const TIniFile& file, const TIniFile& standard);
 
     // A line that the modality has no layout for is that of the layout "default".
     Lines GetLines(const QString& modality) const;
@@ -40,6 +44,8 @@ private:
         int line; // from 1
         AnnotationItem item;
     };
+
+    static std::vector<Entry> Read(const TIniFile& file);
 
     std::vector<Entry> m_entries;
 };
