@@ -240,6 +240,31 @@ TEST_F(RuleRunner, WaitsForTheDriveOfItsFolder)
     EXPECT_EQ(Copies().size(), 1) << "and nothing else, that another program would stumble over";
 }
 
+// There is only the folder in which it is mounted.
+TEST_F(RuleRunner, WaitsForTheDiskOfTheImages)
+{
+    const TUIDSet image = Store({.instance = "1.1", .others = {{tag::Modality, "MR"}}});
+    const RoutedStudy study{FoldersOf(MultiDatabaseConfig().GetStandardDatabase()),
+        {.patient = image.patient, .studyInstanceUID = image.studyInstanceUID}, "CTs", {}};
+    RoutingAction toFolder{"TARCopyToFolderAction", {}};
+    toFolder.Set("Directory", m_folder.filePath("Copies"));
+    RoutingAction toDatabase{"TARCopyToDatabaseAction", {}};
+    toDatabase.Set("Database", "Second");
+    const QString folder = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk") && QDir().mkpath(folder));
+    EXPECT_THROW(CopyStudyToFolder(toFolder, study, nullptr, {}), EAbort);
+    EXPECT_THROW(CopyStudyToDatabase(toDatabase, study, nullptr, {}), EAbort);
+
+    TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms});
+    runner.ImageArrived(image, {"CT1", "READER"});
+    runner.Start();
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(Count("routing"), 1) << "no rule can be applied yet";
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
+    EXPECT_TRUE(WaitFor([] { return Count("routing") == 0; }));
+    EXPECT_EQ(Copies().size(), 1);
+}
+
 TEST_F(RuleRunner, CopiesNothingWhenTheDatabaseHasAnotherName)
 {
     const TUIDSet image = Store({.instance = "1.1"});

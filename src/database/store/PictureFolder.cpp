@@ -109,6 +109,11 @@ bool IsArchiveMissing()
     });
 }
 
+bool AreImagesOutOfReach(const QString& pictures)
+{
+    return !QFileInfo(pictures).isDir() || IsPictureFolderMissing(pictures) || IsArchiveMissing();
+}
+
 void RequireTargetFolder(const QString& folder)
 {
     if (QFile::exists(folder + kMark))

@@ -1,6 +1,7 @@
 #include "routing/rules/RuleRunner.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/store/PictureFolder.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -242,7 +243,8 @@ void TRuleRunner::ApplyRules(const ImageDatabase& database)
     const std::vector<TArrivedStudies::Study> studies = m_arrived.FindComplete(database.file);
     if (studies.empty())
         return;
-    if (!QFileInfo(database.pictures).isDir()) // on a server that is away: the notes stay
+    // On a disk or server that is away: the notes stay.
+    if (!QFileInfo(database.pictures).isDir() || IsPictureFolderMissing(database.pictures))
         throw EAbort(QStringLiteral("The images in %1 can't be read.").arg(database.pictures));
     for (const TArrivedStudies::Study& study : studies)
         ApplyRules(database, study);

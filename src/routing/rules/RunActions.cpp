@@ -37,6 +37,16 @@ QString FindFile(const FoundImage& image)
     return GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
 }
 
+// Before the first one is copied: other programs may take the copies, and would get them twice.
+void RequireImages(const std::vector<FoundImage>& images, const ImageDatabase& database)
+{
+    const bool isOneMissing = std::ranges::any_of(images,
+        [](const FoundImage& image) { return image.mediaLabel.isEmpty() && FindFile(image).isEmpty(); });
+    if (isOneMissing && AreImagesOutOfReach(database.pictures))
+        throw EAbort(
+            QStringLiteral("Images of %1 can't be read: their disk isn't there.").arg(database.pictures));
+}
+
 // What names the folders of a study.
 struct FolderTexts
 {
@@ -182,7 +192,9 @@ void CopyStudyToFolder(const RoutingAction& action, const RoutedStudy& study,
         throw EAbort(QStringLiteral("The rule \"%1\" names no folder.").arg(study.rule));
     const bool isCache = directory.contains(QLatin1String("OFFLINECACHE"), Qt::CaseInsensitive);
     const QString pattern = isCache ? QStringLiteral("%0\\%1") : action.Get("SubFolder");
-    for (const FoundImage& image : ImagesOf(study)) {
+    const std::vector<FoundImage> images = ImagesOf(study);
+    RequireImages(images, study.database);
+    for (const FoundImage& image : images) {
         if (stop.stop_requested())
             throw EAbort(QStringLiteral("The copying was interrupted."));
         const QString file = FindFile(image);
@@ -206,6 +218,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
         throw ERuleToCorrect(
             QStringLiteral("The rule \"%1\" copies into the database \"%2\", which isn't configured.")
                 .arg(study.rule, action.Get("Database")));
+    RequireImages(images, study.database);
     bool isToRepeat = false;
     for (const FoundImage& image : images) {
         if (stop.stop_requested())
