@@ -252,6 +252,21 @@ TEST_F(SendQueue, AJobOutlivesANodeThatIsAwayForLong)
     }
 }
 
+// There is only the folder in which it is mounted.
+TEST_F(SendQueue, AJobWaitsForTheDiskOfItsImages)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    const QString folder = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk") && QDir().mkpath(folder));
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Pending) << job.message.toStdString();
+    EXPECT_EQ(job.retries, 1);
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    EXPECT_EQ(Received().size(), 4);
+}
+
 TEST_F(SendQueue, NeverFinishesWithoutAnImage)
 {
     StoreStudy();

@@ -1,6 +1,7 @@
 #include "routing/queue/JobImages.h"
 
 #include "database/store/FoundImages.h"
+#include "database/store/PictureFolder.h"
 #include "routing/Databases.h"
 #include "routing/queue/JobFile.h"
 
@@ -41,8 +42,8 @@ JobImages FindJobImages(const TSendJob& job)
     if (!job.fileName.isEmpty())
         return FindPictures(job);
 
-    std::vector<FoundImage> found =
-        FindImages(SelectByKeys(job.images, LevelOf(job.images)), FindDatabase(job.database));
+    const ImageDatabase database = FindDatabase(job.database);
+    std::vector<FoundImage> found = FindImages(SelectByKeys(job.images, LevelOf(job.images)), database);
     std::ranges::sort(found, {}, [](const FoundImage& image) { return image.record.instanceDBID; });
     JobImages result;
     result.total = int(found.size());
@@ -59,6 +60,7 @@ JobImages FindJobImages(const TSendJob& job)
         else
             ++(path->HasMediaInfo() ? result.onDiscs : result.missing);
     }
+    result.mayComeBack = result.missing > 0 && AreImagesOutOfReach(database.pictures);
     return result;
 }
 

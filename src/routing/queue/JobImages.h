@@ -21,6 +21,7 @@ struct JobImages
     int missing = 0;              // there is no file
     int onDiscs = 0;              // it is only on a disc
     int total = 0;                // also of what earlier tries have sent
+    bool mayComeBack = false;     // those that are missing: a disk or share isn't there
 };
 
 // What the node doesn't have yet. Every file is looked for in the folders of the job's database.

@@ -153,12 +153,15 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
 
     m_error = sender->GetError();
     m_isNodeLost = sender->IsNodeLost();
+    m_isOutOfReach = m_isNodeLost || found.mayComeBack;
     if (m_isNodeLost)
         return Result::TryAgain;
     const int absent = found.missing + found.onDiscs;
     if (absent > 0)
         m_error =
             Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
+    if (found.mayComeBack)
+        return Result::TryAgain;
     if (int(m_sent.size() + m_leftOut.size()) + absent + sender->CountHopeless() >= int(m_ids.size()))
         return Result::Failed; // no image was only refused for now
     const auto refused = std::ranges::find_if(
@@ -197,9 +200,9 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     m_job.message = m_error.trimmed();
     if (const int sent = CountSent(); sent > 0)
         m_job.message = Text(text::ImagesSent).arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
-    // When the node is back after more tries than it has, those begin anew.
-    m_job.retries = m_isNodeLost || m_job.retries < m_job.maxRetries ? m_job.retries + 1 : 1;
-    const int mostRetries = m_isNodeLost ? std::max(m_job.maxRetries, kTriesOfLostNode) : m_job.maxRetries;
+    // When node and images are back after more tries than the job has, those begin anew.
+    m_job.retries = m_isOutOfReach || m_job.retries < m_job.maxRetries ? m_job.retries + 1 : 1;
+    const int mostRetries = m_isOutOfReach ? std::max(m_job.maxRetries, kTriesOfLostNode) : m_job.maxRetries;
     if (result == Result::Failed || m_job.retries >= mostRetries)
         return [this] { return FailJob(m_job); };
     return [this] { return PostponeJob(m_job, PauseAfter(m_job.retries)); };

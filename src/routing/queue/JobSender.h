@@ -40,5 +40,6 @@ private:
     int m_sentBefore = 0;
     QString m_error;
     bool m_isNodeLost = false;
+    bool m_isOutOfReach = false; // the node, or the disk of the images
     std::chrono::steady_clock::time_point m_saved;
 };
