@@ -220,6 +220,29 @@ TEST_F(RuleRunner, StudiesThatWaitFollowTheEditedRule)
     }
 }
 
+// The user corrects it and closes the program.
+TEST_F(RuleRunner, StudiesThatWaitFollowARuleThatIsEditedJustBeforeTheEnd)
+{
+    TServerEntryDB station{.description = "Archive", .aeTitle = "ARCHIVE", .hostname = "127.0.0.1"};
+    SaveStation(station);
+    const auto rule = [](const char* name) {
+        return std::vector{RoutingRuleTexts{"CTs", true, "(Tag00080060 = 'CT')",
+            {{"TARDicomSendAction", QStringLiteral("DICOMAddress=//%1").arg(name)}}}};
+    };
+    AutoroutingConfig().Rules = rule("Gone");
+    const TMessageAnswers user;
+    {
+        TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 1h});
+        Receive(runner, {.instance = "1.1"});
+        runner.Start();
+        ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+        AutoroutingConfig().Rules = rule("Archive");
+    }
+    TRuleRunner next({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms});
+    next.Start();
+    EXPECT_TRUE(WaitFor([] { return Count("dicsendjob") == 1; }));
+}
+
 TEST_F(RuleRunner, WaitsForTheDriveOfItsFolder)
 {
     const TUIDSet image = Store({.instance = "1.1"});

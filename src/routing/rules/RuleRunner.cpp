@@ -188,11 +188,13 @@ void TRuleRunner::Run(std::stop_token stop)
     PrepareWorkerThread(QStringLiteral("Routing"), WorkerPriority::Low);
     QLockFile lock(DataPath(QStringLiteral("RoutingRules.lock"))); // one program is enough
     QString fault;
-    for (; !stop.stop_requested(); Pause(stop, m_times.look)) {
+    // At the end, the last edits are still followed: the next start doesn't know of them.
+    for (bool isLast = false; !isLast; Pause(stop, m_times.look)) {
+        isLast = stop.stop_requested();
         try {
             const ImageDatabase database = FoldersOf(MultiDatabaseConfig().GetStandardDatabase());
             FollowEdits(database);
-            if (!lock.isLocked() && !TryProgramLock(lock))
+            if (isLast || (!lock.isLocked() && !TryProgramLock(lock)))
                 continue;
             ApplyRules(database);
             StartTasks(database, stop);
