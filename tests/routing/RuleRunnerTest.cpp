@@ -258,6 +258,12 @@ TEST_F(RuleRunner, WaitsForTheDriveOfItsFolder)
     EXPECT_THROW(CopyStudyToFolder(action, study, nullptr, {}), EDBStoreUnavailable);
     EXPECT_TRUE(Copies().isEmpty());
 
+    // What the text advises when it is the right folder.
+    const QString mark = m_folder.filePath("Copies/PictureFolder.txt");
+    ASSERT_TRUE(QDir().mkpath(m_folder.filePath("Copies")) && QFile(mark).open(QFile::WriteOnly));
+    EXPECT_NO_THROW(CopyStudyToFolder(action, study, nullptr, {}));
+    ASSERT_TRUE(QDir(m_folder.filePath("Copies")).removeRecursively());
+
     ASSERT_TRUE(notes.remove());
     CopyStudyToFolder(action, study, nullptr, {});
     EXPECT_EQ(Copies().size(), 1) << "and nothing else, that another program would stumble over";

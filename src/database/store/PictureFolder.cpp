@@ -116,7 +116,7 @@ bool AreImagesOutOfReach(const QString& pictures)
 
 void RequireTargetFolder(const QString& folder)
 {
-    if (QFile::exists(folder + kMark))
+    if (QFile::exists(QDir(folder).filePath(kMark))) // the user has named the folder, with a slash or without
         return;
     const QString begin = folder + u'\t';
     const bool isMissing = std::ranges::any_of(ReadNotes(), [&](const QString& line) {
