@@ -258,7 +258,7 @@ void TFindStatement::AddConditions(const TDataset& request)
 void TFindStatement::BeginWithFew(const IConnection& connection)
 {
     constexpr int kFew = 2000;
-    if (m_below.IsEmpty() || !m_above.IsEmpty() || !m_filter.IsEmpty())
+    if (m_below.IsEmpty() || !m_above.IsEmpty())
         return;
     TSqlQuery count(connection,
         QStringLiteral("SELECT COUNT(*) FROM (SELECT FIRST %1 1 AS hit FROM %2%3)")

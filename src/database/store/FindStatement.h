@@ -13,7 +13,7 @@ public:
     // For a database that doesn't know letters, names are compared as they are typed.
     TFindStatement(ImageLevel level, const TDataset& request, bool knowsLetters = true);
 
-    // Where the only conditions are on what lies below the level, and hold for few, the search begins there.
+    // Where conditions on what lies below the level hold for few, the search begins there.
     // Else it would try every row of the level.
     void BeginWithFew(const IConnection& connection);
 

@@ -163,11 +163,17 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
     AddOwnRows(filter, connection->GetDatabaseName()); // other workstations may be switched off
-    ForgetOldKeys(connection);
+    // That reads all jobs which were ever sent.
+    static std::atomic<std::chrono::steady_clock::time_point> nextLook;
+    if (const auto now = std::chrono::steady_clock::now(); now >= nextLook.load()) {
+        nextLook = now + std::chrono::hours(1);
+        ForgetOldKeys(connection);
+    }
     // After the clock was put back, rows lie in the future: those wait too.
     TSqlQuery last(connection,
         QStringLiteral(
-            "SELECT FIRST 1 lastsent, unsent, uidkey, corrected, IIF(status IN ('Pending', 'Sending') AND "
+            "SELECT FIRST 1 lastsent, unsent, IIF(status = 'Finished' AND sended < "
+            "DATEADD(-1 DAY TO LOCALTIMESTAMP), '', uidkey), corrected, IIF(status IN ('Pending', 'Sending') AND "
             "(retries > 0 OR created > LOCALTIMESTAMP OR "
             "DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
             "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0), status FROM dicsendjob")
