@@ -145,15 +145,15 @@ private:
     StepList m_steps = WorkstationSteps(m_mainForm);
 };
 
-// Presses "OK" or "Cancel" in the question about unsaved images.
+// Presses "OK" or "Cancel" in the question about unsaved images, with all of them ticked or none.
 void AnswerNextQuestion(bool accept, bool tick = true)
 {
     QTimer::singleShot(0, [=] {
         auto* dialog = qobject_cast<TUnsavedDataDialog*>(QApplication::activeModalWidget());
         ASSERT_TRUE(dialog);
         auto* list = dialog->findChild<QTreeWidget*>();
-        for (int i = 0; !tick && i < list->topLevelItemCount(); ++i)
-            list->topLevelItem(i)->setCheckState(0, Qt::Unchecked);
+        for (int i = 0; i < list->topLevelItemCount(); ++i)
+            list->topLevelItem(i)->setCheckState(0, tick ? Qt::Checked : Qt::Unchecked);
         if (accept)
             dialog->accept();
         else
@@ -533,6 +533,36 @@ TEST_F(Studies, OnlyWhatNoDatabaseHasIsAskedAbout)
     ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
     EXPECT_EQ(FindMeasurements(*Shown(0))->GetValues().calibration, 0.5) << "drawn on by way of the link";
     EXPECT_FALSE(AsksBeforeClosing());
+}
+
+// Whoever only looks at a disc or a folder of somebody else would fill the database with it.
+TEST_F(Studies, OpenedFilesAreOnlyTickedWhenTheyWouldBeLost)
+{
+    const QString gone = MakeImage(1, 3);
+    OpenFiles({MakeImage(1, 1), MakeImage(1, 2), gone});
+    ASSERT_TRUE(WaitFor(
+        [&] { return m_arrived.size() == 3 && Shown(0) != nullptr && GetLoadActions().GetAll().empty(); }));
+    const auto findTicks = [] {
+        std::map<int, int> ticks; // how many images are ticked, how many aren't
+        QTimer::singleShot(0, [&] {
+            auto* dialog = qobject_cast<TUnsavedDataDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            const auto* list = dialog->findChild<QTreeWidget*>();
+            for (int i = 0; i < list->topLevelItemCount(); ++i)
+                ++ticks[list->topLevelItem(i)->checkState(0)];
+            dialog->reject();
+        });
+        CloseAllPatients(nullptr);
+        return ticks;
+    };
+    EXPECT_EQ(findTicks(), (std::map<int, int>{{Qt::Unchecked, 3}}));
+    ASSERT_TRUE(Shown(0) && Shown(0)->GetDataItem()->GetFileName() != gone);
+    EditValues(
+        *FindMeasurements(*Shown(0)), nullptr, [](MeasurementValues& values) { values.calibration = 0.5; });
+    ASSERT_TRUE(QFile::remove(gone));
+    EXPECT_EQ(findTicks(), (std::map<int, int>{{Qt::Unchecked, 1}, {Qt::Checked, 2}}));
+    AnswerNextQuestion(true, false);
+    CloseAllPatients(nullptr);
 }
 
 TEST_F(Studies, ImagesThatStayOpenBecauseOfAnotherKeepWhatIsDrawnLater)

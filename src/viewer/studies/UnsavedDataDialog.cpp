@@ -4,6 +4,7 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/WindowSize.h"
 #include "interfaces/DataItem.h"
@@ -23,6 +24,8 @@
 
 namespace {
 
+constexpr int kWouldBeLost = Qt::UserRole; // of the first column
+
 QString KindOf(const IDataItem& item)
 {
     constexpr std::pair<DataItemOption, text::Number> kKinds[] = {
@@ -41,10 +44,13 @@ QString KindOf(const IDataItem& item)
 
 }
 
-TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findNewcomers, QWidget* parent)
+TUnsavedDataDialog::TUnsavedDataDialog(
+    const Images& images, WouldBeLost wouldBeLost, FindNewcomers findNewcomers, QWidget* parent)
     : QDialog(parent)
     , m_images(images)
+    , m_wouldBeLost(std::move(wouldBeLost))
     , m_findNewcomers(std::move(findNewcomers))
+    , m_explanation(new QLabel(this))
     , m_list(new QTreeWidget(this))
     , m_preview(new QLabel(this))
     , m_progress(new QProgressBar(this))
@@ -61,7 +67,8 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
     m_list->setColumnWidth(1, 90);
     m_list->setColumnWidth(2, 120);
     for (const auto& image : m_images)
-        AddRow(*image, Qt::Checked);
+        AddRow(image);
+    TellWhatWouldBeLost();
     connect(m_list, &QTreeWidget::currentItemChanged, this, [this] { Guarded([this] { ShowPreview(); }); });
 
     const auto makeLabel = [this](text::Number text) {
@@ -97,7 +104,8 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
     connect(m_buttons, &QDialogButtonBox::rejected, this, &TUnsavedDataDialog::reject);
 
     auto* layout = new QVBoxLayout(this);
-    layout->addWidget(makeLabel(text::UnsavedImagesWouldBeLost));
+    m_explanation->setWordWrap(true);
+    layout->addWidget(m_explanation);
     layout->addWidget(makeLabel(text::SelectImagesToStore));
     layout->addLayout(middle, 1);
     layout->addLayout(choice);
@@ -110,24 +118,45 @@ TUnsavedDataDialog::TUnsavedDataDialog(const Images& images, FindNewcomers findN
 
 TUnsavedDataDialog::~TUnsavedDataDialog() = default;
 
-void TUnsavedDataDialog::AddRow(const TInstance& image, Qt::CheckState state)
+// One that comes later is ticked like the one before it of which the same is true.
+void TUnsavedDataDialog::AddRow(const std::shared_ptr<TInstance>& image)
 {
-    const IDataItem& item = *image.GetDataItem();
+    const bool wouldBeLost = m_wouldBeLost(image);
+    Qt::CheckState state = wouldBeLost ? Qt::Checked : Qt::Unchecked;
+    for (int i = m_list->topLevelItemCount() - 1; i >= 0; --i)
+        if (const QTreeWidgetItem* former = m_list->topLevelItem(i);
+            former->data(0, kWouldBeLost).toBool() == wouldBeLost) {
+            state = former->checkState(0);
+            break;
+        }
+    const IDataItem& item = *image->GetDataItem();
     auto* row = new QTreeWidgetItem(m_list,
         {QString(), KindOf(item), item.GetPatientID(), PersonNameToDisplayText(item.GetPatientName())});
     row->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable);
     row->setCheckState(0, state);
+    row->setData(0, kWouldBeLost, wouldBeLost);
 }
 
-// They are ticked like the one that came before them.
+void TUnsavedDataDialog::TellWhatWouldBeLost()
+{
+    int lost = 0;
+    for (int i = 0; i < m_list->topLevelItemCount(); ++i)
+        lost += m_list->topLevelItem(i)->data(0, kWouldBeLost).toBool();
+    const bool areAll = lost == m_list->topLevelItemCount();
+    m_explanation->setText(Text(areAll ? text::UnsavedImagesWouldBeLost
+            : lost > 0                 ? text::SomeImagesWouldBeLost
+                                       : text::ImagesNotStoredHere));
+}
+
 void TUnsavedDataDialog::AddNewcomers()
 {
     const Newcomers newcomers = m_findNewcomers();
-    const Qt::CheckState state = m_list->topLevelItem(m_list->topLevelItemCount() - 1)->checkState(0);
     for (const auto& image : newcomers.images) {
         m_images.push_back(image);
-        AddRow(*image, state);
+        AddRow(image);
     }
+    if (!newcomers.images.empty())
+        TellWhatWouldBeLost();
     if (m_asked > 0 && !m_thread.joinable())
         StoreNewcomers(newcomers.areMoreComing);
 }

@@ -15,8 +15,8 @@ class QTimer;
 class IImageImporter;
 class TInstance;
 
-// Lists the images, all ticked. With "OK" those that are ticked are stored while the dialog shows how far it
-// is; it closes afterwards. When all are, those that come meanwhile are stored too.
+// Lists the images; those that would be lost are ticked. With "OK" those that are ticked are stored while the
+// dialog shows how far it is; it closes afterwards. When all are, those that come meanwhile are stored too.
 class TUnsavedDataDialog : public QDialog
 {
     Q_OBJECT
@@ -30,8 +30,10 @@ public:
         bool areMoreComing = false;
     };
     using FindNewcomers = std::function<Newcomers()>;
+    using WouldBeLost = std::function<bool(const std::shared_ptr<TInstance>& image)>;
 
-    TUnsavedDataDialog(const Images& images, FindNewcomers findNewcomers, QWidget* parent);
+    TUnsavedDataDialog(
+        const Images& images, WouldBeLost wouldBeLost, FindNewcomers findNewcomers, QWidget* parent);
     ~TUnsavedDataDialog() override;
 
     const Images& GetImages() const { return m_images; }
@@ -53,7 +55,8 @@ public:
     void reject() override; // not while images are being stored
 
 private:
-    void AddRow(const TInstance& image, Qt::CheckState state);
+    void AddRow(const std::shared_ptr<TInstance>& image);
+    void TellWhatWouldBeLost();
     void AddNewcomers();
     void SetAllChecked(bool checked);
     void ShowPreview();
@@ -63,11 +66,13 @@ private:
     void Finish();
 
     Images m_images;
+    const WouldBeLost m_wouldBeLost;
     const FindNewcomers m_findNewcomers;
     std::size_t m_asked = 0; // so many of the images the user has decided on; 0 before "OK"
     std::shared_ptr<IImageImporter> m_importer;
     std::vector<Stored> m_stored;
     std::vector<Failure> m_failures;
+    QLabel* m_explanation;
     QTreeWidget* m_list; // a row for each image
     QLabel* m_preview;
     QProgressBar* m_progress;

@@ -48,18 +48,28 @@ Images FindUnsaved(const Images& going)
     return unsaved;
 }
 
+// Those that still lie where they were opened, as they are on display.
+std::set<std::shared_ptr<TInstance>> FindUntouched(const Images& images)
+{
+    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
+    std::set<std::shared_ptr<TInstance>> untouched;
+    for (const auto& image : images)
+        if (const IDataItem& item = *image->GetDataItem();
+            (item.GetOptions() & kFromOutside) && !HasOwnChanges(*image) && IsStillInItsFile(item))
+            untouched.insert(image);
+    return untouched;
+}
+
 // Copies of stored images needn't be stored. A database that doesn't answer in time, as on a server that is
 // away, knows none.
-void DropCopiesOfStored(Images& images)
+void DropCopiesOfStored(Images& images, const std::set<std::shared_ptr<TInstance>>& untouched)
 {
     constexpr std::chrono::seconds kPatience(2);
-    constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
     using Files = std::map<QString, QString>; // and the UIDs of their images
     Files files;
     for (const auto& image : images)
-        if (IDataItem& item = *image->GetDataItem();
-            (item.GetOptions() & kFromOutside) && !HasOwnChanges(*image) && IsStillInItsFile(item))
-            files[item.GetFileName()] = item.GetSOPInstanceUID();
+        if (untouched.contains(image))
+            files[image->GetDataItem()->GetFileName()] = image->GetDataItem()->GetSOPInstanceUID();
     const auto database = FindService<IDataBase>();
     if (files.empty() || !database)
         return;
@@ -162,22 +172,29 @@ bool MayGo(const GoingImages& findGoing, QWidget* parent)
     if (!WaitForImport(parent))
         return false;
     std::set<std::shared_ptr<TInstance>> known;
+    std::set<std::shared_ptr<TInstance>> untouched;
     const auto findNew = [&] {
         Images images = FindUnsaved(findGoing());
         std::erase_if(images, [&](const auto& image) { return !known.insert(image).second; });
+        untouched.merge(FindUntouched(images));
         return images;
     };
     Images unsaved = findNew();
-    DropCopiesOfStored(unsaved);
+    DropCopiesOfStored(unsaved, untouched);
     if (unsaved.empty())
         return true;
     const bool hasCopies = unsaved.size() < known.size();
+    // A disc is taken away: what is asked about of it belongs to a series that is kept.
+    const auto wouldBeLost = [&](const std::shared_ptr<TInstance>& image) {
+        return !untouched.contains(image)
+            || image->GetDataItem()->GetOptions().testFlag(DataItemOption::FromMedium);
+    };
     TUnsavedDataDialog dialog(
-        unsaved,
+        unsaved, wouldBeLost,
         [&] {
             TUnsavedDataDialog::Newcomers newcomers{findNew(), AreMoreComing(unsaved)};
             if (hasCopies)
-                DropCopiesOfStored(newcomers.images);
+                DropCopiesOfStored(newcomers.images, untouched);
             return newcomers;
         },
         parent);

@@ -75,7 +75,7 @@ Companion CompanionOf(const IFilterSetting& setting)
 bool IsInFile(const IDataItem& item, const std::function<bool(const IDataItem& now)>& isSame)
 {
     const auto* source = dynamic_cast<const ISourceFile*>(&item);
-    if (!source || source->IsIntact())
+    if (!source || (source->IsIntact() && source->FindKept().isEmpty()))
         return true;
     const auto container = FindService<IDataContainer2>();
     if (!container || !QFileInfo::exists(item.GetFileName()))
