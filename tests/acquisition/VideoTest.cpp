@@ -45,11 +45,15 @@ while header := sys.stdin.buffer.read(8):
     print(*tags, file=log)
   if command in ('GET', 'OPEN') and patient != 'Lost':
     picture = ('/picture.bmp' if patient != 'Elsewhere' else '/../../picture.bmp')
-    Image.new('RGB', (4, 3), 'red').save(folder + picture)
+    if patient == 'Damaged':
+      open(folder + picture, 'w').write('no picture')
+    else:
+      Image.new('RGB', (4, 3), 'red').save(folder + picture)
     answer(4, folder + picture)
   film = command == 'STOP' and patient != 'Slow' or command == 'CLOSE' and patient == 'Slow'
+  clip = '/clip.avi' if patient == 'Quick' else '/clip.mpg'
   for part in range(10 if film else 0):
-    open(folder + '/clip.avi', 'ab').write(b'RIFF')
+    open(folder + clip, 'ab').write(b'RIFF')
     time.sleep(0.1 if patient == 'Slow' else 0)
   if film and patient == 'Object':
     from pydicom.data import get_testdata_file
@@ -57,7 +61,7 @@ while header := sys.stdin.buffer.read(8):
   if film and patient == 'Dies':
     os.abort()
   if film and patient != 'Silent':
-    answer(5, folder + '/clip.avi')
+    answer(5, folder + clip)
   if command == 'CLOSE' and patient == 'Stuck':
     time.sleep(60)
   if command == 'CLOSE':
@@ -249,6 +253,24 @@ TEST_F(Video, StoresWhatTheUserDoesntWantToSee)
     TVideoCapture::TakeOverLeft();
     EXPECT_EQ(running.ListFiles().size(), 1);
     EXPECT_FALSE(QFile::exists(killed));
+    EXPECT_EQ(TakeUnsaved(), QStringList("Corrected: 1.7"));
+
+    // So does what couldn't be brought the first time.
+    order.patient.patientName = "Damaged";
+    {
+        TVideoCapture another([](const QStringList&, const ScanOrder&) { return true; });
+        another.Start(order);
+        another.TakeImage(order);
+        EXPECT_TRUE(WaitFor([&] { return answers.Texts().size() == 1; }));
+    }
+    for (const QString& folder : QDir(files.Path("Temp")).entryList({"Video-*"})) {
+        const QString picture = files.Path("Temp/" + folder + "/Images/picture.bmp");
+        if (QFile::exists(picture)) {
+            QImage(4, 3, QImage::Format_RGB32).save(picture);
+            SetFileDateTime(picture, QDateTime::currentDateTime().addSecs(-9));
+        }
+    }
+    TVideoCapture::TakeOverLeft();
     EXPECT_EQ(TakeUnsaved(), QStringList("Corrected: 1.7"));
 }
 

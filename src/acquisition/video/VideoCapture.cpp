@@ -58,10 +58,8 @@ QString Convert(const QString& file, const ScanOrder& order)
     return target;
 }
 
-void TellOfFailure(const QString& file, TVideoFolder* folder, const std::exception& error)
+void TellOfFailure(const QString& file, const std::exception& error)
 {
-    if (folder && QFileInfo::exists(file))
-        folder->LeaveToUser();
     const QString text = QStringLiteral("Video file: %1 could not be loaded!. Exception:%2")
                              .arg(file, QString::fromUtf8(error.what()));
     LogError(kLog, text);
@@ -368,7 +366,9 @@ void TVideoCapture::Load(
         GetDataBase()->OpenStore(order.database.file)->Store(image);
         QFile::remove(image);
     } catch (const std::exception& error) {
-        TellOfFailure(file, folder.get(), error);
+        if (folder && QFileInfo::exists(file))
+            folder->LeaveToNextStart();
+        TellOfFailure(file, error);
     }
 }
 
@@ -380,7 +380,8 @@ void TVideoCapture::TakeOverLeft()
                 Convert(file, folder->GetOrder());
                 QFile::remove(file);
             } catch (const std::exception& error) {
-                TellOfFailure(file, folder.get(), error);
+                folder->LeaveToUser();
+                TellOfFailure(file, error);
             }
     LeaveUnsavedScans(); // to whoever asks the user about them
 }

@@ -19,7 +19,9 @@ public:
     // The folder goes with all that the program hasn't named.
     ~TVideoFolder();
 
-    // It stays where it is, since the user was told of something in it that couldn't be brought.
+    // It stays where it is, since the user was told of something in it that couldn't be brought. The disk may
+    // have been full: the next start tries it once more, unless it is left to the user.
+    void LeaveToNextStart() { m_isLeft = true; }
     void LeaveToUser();
 
     const ScanOrder& GetOrder() const { return m_order; }

@@ -11,12 +11,12 @@
 namespace {
 
 constexpr DocumentKind kKinds[] = {
-    {".pdf", "application/pdf", "PDF", 0xFFB03A3A, ' '},
-    {".txt", "text/plain", "TXT", 0xFF5F6B76, ' ', true},
+    {".pdf", "application/pdf", "PDF", 0xFFB03A3A, ' '}, {".txt", "text/plain", "TXT", 0xFF5F6B76, ' ', true},
     {".doc", "application/msword", "DOC", 0xFF2F62A8, ' ', true},
     {".avi", "video/x-msvideo", "AVI", 0xFF7A4FA3, '\0'},
+    {".mpeg", "video/mpeg", "ES", 0xFF7A4FA3, '\0'}, // as are the videos of endoscopes
 };
-constexpr DocumentKind kVideo{".mpeg", "video/mpeg", "ES", 0xFF7A4FA3, '\0'};
+constexpr const DocumentKind& kVideo = kKinds[std::size(kKinds) - 1];
 
 template <class Matches> const DocumentKind* Find(Matches matches)
 {
@@ -33,7 +33,9 @@ std::span<const DocumentKind> DocumentKinds()
 
 const DocumentKind* FindDocumentKind(const QString& fileName)
 {
-    const QString extension = u'.' + QFileInfo(fileName).suffix().toLower();
+    QString extension = u'.' + QFileInfo(fileName).suffix().toLower();
+    if (extension == QLatin1String(".mpg"))
+        extension = QLatin1String(kVideo.extension);
     return Find([&](const DocumentKind& kind) { return extension == QLatin1String(kind.extension); });
 }
 
