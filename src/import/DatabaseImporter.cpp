@@ -26,6 +26,7 @@
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
 #include "platform/TempFile.h"
+#include "viewer/studies/ImageImport.h"
 #include "viewer/views/StateFiles.h"
 
 #include <QFile>
@@ -44,7 +45,7 @@ void AskUser(IDataItem& item, ImportDialog dialog)
         && (options & (DataItemOption::VideoFrame | DataItemOption::TemporaryFile)))
         isConfirmed = AskImportParameters(item);
     if (!isConfirmed)
-        throw EAbort(QStringLiteral("Import aborted by user."));
+        throw EImportCancelled(QStringLiteral("Import aborted by user."));
 }
 
 // With all that the user did to the image; null when the image was never on the screen.

@@ -251,9 +251,16 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
     RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().LoadFirst(items);
 }
 
+void TellFailures(const std::vector<FileImportFailure>& failures)
+{
+    if (const QString report = ReportFailures(failures); !report.isEmpty())
+        RunInMainThread([report] { ShowMessage(report, MessageKind::Error); });
+}
+
 QString ReportFailures(std::vector<FileImportFailure> failures)
 {
     constexpr std::size_t kMostNames = 10;
+    std::erase_if(failures, &FileImportFailure::isCancelled);
     if (failures.empty())
         return {};
     std::ranges::sort(failures, {}, &FileImportFailure::fileName);

@@ -17,6 +17,7 @@ struct FileImportFailure
 {
     QString fileName; // as the user knows it
     QString reason;
+    bool isCancelled = false; // by the user, who needn't be told
 };
 
 struct FileImportRequest
@@ -52,3 +53,5 @@ private:
 
 // What the user reads of files that failed; empty without any.
 QString ReportFailures(std::vector<FileImportFailure> failures);
+// Shows it. Any thread, which doesn't wait for the user.
+void TellFailures(const std::vector<FileImportFailure>& failures);

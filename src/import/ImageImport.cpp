@@ -201,6 +201,8 @@ std::vector<FileImportFailure> TImageImport::Store(const Job& job, const std::st
         try {
             const bool isVideo = item->GetOptions().testFlag(DataItemOption::VideoFrame);
             StoreOne(isVideo ? ofVideos : importer, item);
+        } catch (const EImportCancelled& cancelled) {
+            failures.push_back({QFileInfo(item->GetFileName()).fileName(), cancelled.Message(), true});
         } catch (const std::exception& error) {
             const QString reason = QString::fromUtf8(error.what());
             LogError(QStringLiteral("Application"), QStringLiteral("Image was not imported: ") + reason);

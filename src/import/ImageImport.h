@@ -1,7 +1,6 @@
 // All ways into the image database, as the viewer windows use them.
 #pragma once
 
-#include "foundation/services/Messages.h"
 #include "frame/gui/Progress.h"
 #include "import/FileImport.h"
 
@@ -38,12 +37,8 @@ private:
     // Two threads that store the same image would double it: each waits for its turn.
     std::mutex m_turn;
     TFileImport m_files;
-    TWorker<Job> m_saving{
-        QStringLiteral("SaveImages"), [this](Job& job, std::stop_token stop) {
-            const auto failures = Store(job, stop);
-            if (!failures.empty())
-                RunInMainThread([failures] { ShowMessage(ReportFailures(failures), MessageKind::Error); });
-        }};
+    TWorker<Job> m_saving{QStringLiteral("SaveImages"),
+        [this](Job& job, std::stop_token stop) { TellFailures(Store(job, stop)); }};
 };
 
 // Offers the service and its commands.

@@ -25,6 +25,7 @@
 #include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DirectoryJob.h"
+#include "import/ImageImport.h"
 #include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "network/Provider.h"
@@ -583,6 +584,10 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     QLocale::setDefault(QLocale("de_DE"));
     answer(false);
     EXPECT_EQ(Store(item), "Import aborted by user.");
+    answer(false);
+    const auto cancelled = Supports<TImageImport>(FindService<IImageImport>())->Store({item}, {});
+    EXPECT_EQ(cancelled.size(), 1u);
+    EXPECT_EQ(ReportFailures(cancelled), "") << "he knows what he has done";
     EXPECT_FALSE(GetDataBase()->StudyExists({.studyInstanceUID = "7.1"}));
 
     answer(true);

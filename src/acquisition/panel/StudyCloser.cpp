@@ -58,8 +58,7 @@ std::shared_ptr<TImageImport> GetImport()
 bool StoreAll(const Items& items, const std::stop_token& stop)
 {
     const auto failures = GetImport()->Store(items, stop);
-    if (!failures.empty())
-        RunInMainThread([failures] { ShowMessage(ReportFailures(failures), MessageKind::Error); });
+    TellFailures(failures);
     return failures.empty() && !stop.stop_requested();
 }
 

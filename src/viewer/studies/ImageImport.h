@@ -3,6 +3,7 @@
 #pragma once
 
 #include "interfaces/RegisteredInterface.h"
+#include "platform/Exception.h"
 
 #include <QStringList>
 
@@ -11,6 +12,12 @@
 
 class IDataItem;
 class IViewerWindow;
+
+// The user has cancelled one of the questions that belong to the import of an image.
+class EImportCancelled : public EAbort
+{
+    using EAbort::EAbort;
+};
 
 // Stores images one after another. Those that had a series in common have one again.
 class IImageImporter

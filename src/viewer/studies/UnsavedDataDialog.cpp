@@ -208,6 +208,8 @@ void TUnsavedDataDialog::Store(const Images& images)
             QString error;
             try {
                 file = importer->Import(image->GetDataItem());
+            } catch (const EImportCancelled&) {
+                // Neither a file nor an error
             } catch (const std::exception& failure) {
                 error = QString::fromUtf8(failure.what());
             }
@@ -226,7 +228,7 @@ void TUnsavedDataDialog::reject()
 void TUnsavedDataDialog::TakeResult(
     const std::shared_ptr<TInstance>& image, const QString& file, const QString& error)
 {
-    if (error.isEmpty())
+    if (!file.isEmpty())
         m_stored.push_back({image, file});
     else
         m_failures.push_back({image, error});

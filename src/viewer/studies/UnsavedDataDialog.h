@@ -46,7 +46,7 @@ public:
     struct Failure
     {
         std::shared_ptr<TInstance> image;
-        QString reason;
+        QString reason; // empty when the user has cancelled it
     };
     const std::vector<Stored>& GetStored() const { return m_stored; }
     const std::vector<Failure>& GetFailures() const { return m_failures; }

@@ -109,8 +109,11 @@ bool AreMoreComing(const Images& images)
 void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
 {
     constexpr std::size_t kMostLines = 10;
+    constexpr qsizetype kHeading = 2;
     QStringList lines{Text(text::ImagesNotStored), QString()};
     for (const auto& [image, reason] : failures) {
+        if (reason.isEmpty())
+            continue;
         const IDataItem& item = *image->GetDataItem();
         const QString line = QStringLiteral("%1, %2: %3")
                                  .arg(PersonNameToDisplayText(item.GetPatientName()),
@@ -121,7 +124,8 @@ void TellFailures(const std::vector<TUnsavedDataDialog::Failure>& failures)
         else if (lines.back() != QLatin1String("..."))
             lines << QStringLiteral("...");
     }
-    ShowMessage(lines.join('\n'), MessageKind::Error);
+    if (lines.size() > kHeading)
+        ShowMessage(lines.join('\n'), MessageKind::Error);
 }
 
 }
