@@ -1,5 +1,6 @@
 #include "import/FileImport.h"
 
+#include "data/codecs/TiffReader.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
@@ -9,6 +10,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
+#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/Progress.h"
 #include "frame/services/ServiceAccessors.h"
@@ -125,6 +127,7 @@ struct TFileImport::Run
     std::optional<Target> target;                                 // of pictures and documents
     std::vector<File> files;
     std::vector<FileImportFailure> failures;
+    QStringList firstPages; // files with further ones
     std::optional<TProgress> progress;
 };
 
@@ -151,6 +154,8 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
                 object = NewUnsavedScan(database, DataItemOption::TemporaryCopy);
                 ConvertToDicom(source, target->patient, object, target->study);
                 files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryCopy});
+                if (CountTiffPages(source) > 1)
+                    firstPages << source;
             } catch (const std::exception& error) {
                 QFile::remove(object);
                 AddFailure(source, QString::fromUtf8(error.what()));
@@ -185,6 +190,10 @@ void TFileImport::Run::End() const
             imported << file.given;
     if (request.onEnd)
         RunInMainThread([onEnd = request.onEnd, imported, failed = failures] { onEnd(imported, failed); });
+    if (!firstPages.isEmpty())
+        RunInMainThread([names = firstPages] {
+            ShowMessage(Text(text::OnlyFirstPages) + u'\n' + JoinFirst(names), MessageKind::Warning);
+        });
 }
 
 void TFileImport::Execute(const FileImportRequest& request)

@@ -336,6 +336,20 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     EXPECT_EQ(announced, 1) << "another computer's program may have images while nobody scans";
 }
 
+TEST_F(Makers, FurtherPagesAreToldOf)
+{
+    SetType(kGeneric);
+    RunPython("import sys; from PIL import Image; page = Image.new('I;16', (40, 30), 999)\n"
+              "small = page.resize((4, 3))\n"
+              "page.save(sys.argv[1] + 'a.tif', save_all=True, append_images=[small])\n"
+              "page.save(sys.argv[1] + 'b.tif', save_all=True, append_images=[small, page])",
+        {Path("new/")});
+    Scan();
+    EXPECT_EQ(files.size(), 2);
+    EXPECT_TRUE(LastMessage().contains("b.tif") && !LastMessage().contains("a.tif"))
+        << LastMessage().toStdString();
+}
+
 // Its program gives no sign of being at work.
 TEST_F(Makers, NextPatientDoesntGetThePictureThatIsBeingTaken)
 {

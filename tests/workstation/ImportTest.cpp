@@ -345,13 +345,13 @@ TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
 TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
 {
     ASSERT_TRUE(QFile::exists(Store(Open(MakeImage("cr.dcm", "7.1.1.1")))));
-    QStringList photos;
-    for (const char* name : {"1.jpg", "2.jpg"}) {
-        photos << m_folder.filePath(name);
-        QImage photo(40, 30, QImage::Format_RGB32);
-        photo.fill(Qt::darkRed);
-        ASSERT_TRUE(photo.save(photos.last()));
-    }
+    const QStringList photos{m_folder.filePath("1.jpg"), m_folder.filePath("pages.tif")};
+    QImage photo(40, 30, QImage::Format_RGB32);
+    photo.fill(Qt::darkRed);
+    ASSERT_TRUE(photo.save(photos.first()));
+    RunPython("import sys; from PIL import Image; page = Image.new('L', (40, 30))\n"
+              "page.save(sys.argv[1], save_all=True, append_images=[page])",
+        {photos.last()});
     const auto findPictures = [] {
         auto images = GetDataContainer2().GetUnsavedInstances();
         std::erase_if(images, [](const auto& image) {
@@ -366,6 +366,8 @@ TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
     const TMessageAnswers user{Answer::Yes, Answer::Yes};
     RequireService<IImageImport>("IImageImport")->Open(photos, *GetViewerWindows()->GetWindow(0));
     ASSERT_TRUE(WaitFor([&] { return findPictures().size() == 2; })) << user.Texts().join('\n').toStdString();
+    ASSERT_TRUE(WaitFor([&] { return user.Texts().size() == 2; })) << "one has a second page";
+    EXPECT_TRUE(user.Texts()[1].contains("pages.tif")) << user.Texts()[1].toStdString();
 
     const QDir killed(GetApplication()->GetTempDir() + "Scans-killed");
     ASSERT_TRUE(killed.mkpath("."));

@@ -3,10 +3,13 @@
 #include "acquisition/images/FormerFiles.h"
 #include "acquisition/images/SideFile.h"
 #include "acquisition/run/ScanLog.h"
+#include "data/codecs/TiffReader.h"
 #include "export/TurnImage.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/PixelRange.h"
 #include "foundation/frames/SampleBits.h"
+#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "import/UnsavedScans.h"
 #include "platform/Wildcards.h"
@@ -168,6 +171,7 @@ ImportedScans ImportScans(
         exposure = driver.getExposure(order, newest, stop);
     ImportedScans scans{.problems = exposure.problems};
     std::vector<std::pair<QString, QString>> failed; // the file and the reason
+    QStringList firstPages;                          // files with further ones
     for (const QString& file : found.files) {
         QString target;
         try {
@@ -175,6 +179,8 @@ ImportedScans ImportScans(
             ConvertWhenWhole(
                 driver, {file, order.scanner, file == newest ? &exposure : nullptr}, order, target, stop);
             scans.files += target;
+            if (CountTiffPages(file) > 1)
+                firstPages += file;
         } catch (const std::exception& error) {
             QFile::remove(target);
             failed.emplace_back(file, QString::fromUtf8(error.what()));
@@ -193,10 +199,13 @@ ImportedScans ImportScans(
             QFile::remove(file);
         return {{}, stuck};
     }
-    for (const auto& [file, reason] : failed) {
-        const QString place = moved.stuck.contains(file) ? file : moved.folder + QFileInfo(file).fileName();
-        scans.problems += QStringLiteral("Image %1 could not be parsed: %2").arg(place, reason);
-    }
+    const auto placeOf = [&](const QString& file) {
+        return moved.stuck.contains(file) ? file : moved.folder + QFileInfo(file).fileName();
+    };
+    for (const auto& [file, reason] : failed)
+        scans.problems += QStringLiteral("Image %1 could not be parsed: %2").arg(placeOf(file), reason);
+    for (const QString& file : firstPages)
+        scans.problems += Text(text::OnlyFirstPages) + u' ' + placeOf(file);
     scans.problems += stuck;
     if (isRenamed) {
         const ImportedScans others = ImportScans(driver, order, folder, stop);

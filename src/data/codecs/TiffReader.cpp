@@ -13,6 +13,7 @@ namespace {
 
 enum TiffTag : std::uint16_t
 {
+    NewSubfileType = 254,
     ImageWidth = 256,
     ImageLength = 257,
     BitsPerSample = 258,
@@ -47,11 +48,13 @@ constexpr std::int64_t kLongestSide = 1 << 20;
     throw EAbort(message);
 }
 
-// The first picture of a file: its directory and its strips.
+// A picture of a file, at first the first one: its directory and its strips.
 class TiffDirectory
 {
 public:
     explicit TiffDirectory(const QString& fileName);
+    // False after the last one.
+    bool GoToNext();
 
     bool Has(TiffTag tag) const { return Find(tag) != nullptr; }
     // All values of an entry, or none. Numbers only.
@@ -78,11 +81,13 @@ private:
         return m_isBigEndian ? qFromBigEndian<Number>(bytes) : qFromLittleEndian<Number>(bytes);
     }
     QByteArray ReadBytes(std::uint64_t offset, std::uint64_t size) const;
+    void ReadEntries(std::uint32_t start);
     const Entry* Find(TiffTag tag) const;
 
     mutable QFile m_file;
     bool m_isBigEndian = false;
     std::vector<Entry> m_entries;
+    std::uint64_t m_end = 0; // of the entries; the place of the next picture's stands there
 };
 
 TiffDirectory::TiffDirectory(const QString& fileName)
@@ -96,11 +101,26 @@ TiffDirectory::TiffDirectory(const QString& fileName)
     if ((!m_isBigEndian && !header.startsWith("II")) || ToHost<std::uint16_t>(header.data() + 2) != 42)
         Refuse(invalid);
 
-    const std::uint32_t start = ToHost<std::uint32_t>(header.data() + 4);
+    ReadEntries(ToHost<std::uint32_t>(header.data() + 4));
+}
+
+bool TiffDirectory::GoToNext()
+{
+    if (m_entries.empty())
+        return false;
+    const std::uint32_t next = ToHost<std::uint32_t>(ReadBytes(m_end, 4).constData());
+    m_entries.clear();
+    ReadEntries(next);
+    return !m_entries.empty();
+}
+
+void TiffDirectory::ReadEntries(std::uint32_t start)
+{
     if (start < 8)
         return;
     const std::uint32_t count = ToHost<std::uint16_t>(ReadBytes(start, 2).constData());
     const QByteArray entries = ReadBytes(start + 2, count * 12);
+    m_end = std::uint64_t{start} + 2 + count * 12;
     for (std::uint32_t i = 0; i < count; ++i) {
         const char* entry = entries.constData() + i * 12;
         m_entries.push_back({ToHost<std::uint16_t>(entry), ToHost<std::uint16_t>(entry + 2),
@@ -303,6 +323,27 @@ TiffImage ReadImage(const QString& fileName, bool greyOnly)
     return image;
 }
 
+}
+
+int CountTiffPages(const QString& fileName)
+{
+    constexpr int kMost = 1000; // a damaged file may lead in a circle
+    constexpr std::uint32_t kReducedOrMask = 1 | 4;
+    int pages = 0;
+    try {
+        TiffDirectory directory(fileName);
+        const std::uint32_t width = directory.Value(ImageWidth, 0);
+        bool isThere = true;
+        for (int looked = 0; isThere && looked < kMost; ++looked) {
+            const bool isSmallCopy = (directory.Value(NewSubfileType, 0) & kReducedOrMask) != 0
+                || directory.Value(ImageWidth, 0) < width / 2; // not all programs mark them
+            pages += !isSmallCopy;
+            isThere = directory.GoToNext();
+        }
+    } catch (const EAbort&) {
+        // What can't be read any more is no page.
+    }
+    return pages;
 }
 
 TiffInfo ReadTiffInfo(const QString& fileName)

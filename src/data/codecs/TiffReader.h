@@ -17,6 +17,9 @@ struct TiffImage : TiffInfo
     PixelBlockPtr pixels;
 };
 
+// How many pages a file has, without the small copies that some programs add; 0 when it is no TIFF file.
+int CountTiffPages(const QString& fileName);
+
 // Only the first picture of a file counts. All three raise EAbort with what is wrong.
 TiffInfo ReadTiffInfo(const QString& fileName);
 TiffImage ReadTiffFile(const QString& fileName);
