@@ -350,6 +350,21 @@ TEST_F(Makers, FurtherPagesAreToldOf)
         << LastMessage().toStdString();
 }
 
+TEST_F(Makers, ImagesThatHaveComeMayBeAnnouncedLate)
+{
+    SetType(12);
+    WriteNow(
+        "scan.sh", "cd \"${0%/*}\"; printf 'Width=2\\nHeight=1\\n' >images/a.ini; printf abcd >images/a.dat");
+    Scan();
+    EXPECT_EQ(files.size(), 1);
+    for (const int messages : {0, 1}) { // after the second news an image is missing
+        order.scanner.program.clear();
+        scanner.Scan(order);
+        ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));
+        EXPECT_EQ(answers.Texts().size(), messages) << LastMessage().toStdString();
+    }
+}
+
 // Its program gives no sign of being at work.
 TEST_F(Makers, NextPatientDoesntGetThePictureThatIsBeingTaken)
 {

@@ -379,8 +379,14 @@ TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
         GetDataContainer2().RemoveDataItem(picture->GetDataItem());
         EXPECT_FALSE(QFile::exists(file.filePath())) << "given up by the user";
     }
+    const QString ofAnother = killed.filePath(killed.entryList({"SCAN*"}).first());
+    TDicomObject picture;
+    picture.LoadFromFile(ofAnother, {.loadPixelData = true});
+    picture.Data().SetString(tag::PatientName, "Other^Jack");
+    picture.SaveToFile(ofAnother);
     FindService<TScanner>()->BringBackUnsaved();
     EXPECT_TRUE(WaitFor([&] { return findPictures().size() == 2 && !FindService<TScanner>()->IsBusy(); }));
+    EXPECT_EQ(user.Texts().size(), 3) << user.Texts().last().toStdString();
 }
 
 TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)

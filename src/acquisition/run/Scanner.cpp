@@ -317,7 +317,9 @@ void TScanner::FetchImages(bool isLast)
             if (!isLast)
                 return;
             EndRun();
-            if (!m_hasImages)
+            const bool isStarted = !order.scanner.program.isEmpty();
+            const bool isLateNews = std::exchange(m_mayBeAnnounced, isStarted && m_hasImages) && !isStarted;
+            if (!m_hasImages && !isLateNews)
                 ShowMessage((NothingFound(driver, order.scanner.imageFolder) + QStringLiteral("\n\n") + words)
                                 .trimmed(),
                     MessageKind::Error);

@@ -78,6 +78,7 @@ private:
     // Tells other workstations, which may use the same folder, that images of a patient come there.
     std::shared_ptr<QLockFile> m_folderLock;
     bool m_hasImages = false;        // for the patient of the run
+    bool m_mayBeAnnounced = false;   // images that a program has brought may be told of after its end
     std::pair<QString, int> m_known; // the study that had the last images, by its database
     // Whose the images in the folder are: nothing is fetched before the answer, whatever the program tells.
     bool m_isAsking = false;
