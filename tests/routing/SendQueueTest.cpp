@@ -17,6 +17,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr StoreStatus kProcessingFailure{0x0110}; // of one image; the next try may succeed
+
 class SendQueue : public QueueFixture
 {
 protected:
@@ -237,7 +239,7 @@ TEST_F(SendQueue, AJobOutlivesANodeThatIsAwayForLong)
         {false, 60, JobStatus::Pending, 1},
         {false, 2, JobStatus::Failed, 3},
     };
-    m_answer = [](const ReceivedImage&) { return StoreStatus::CannotUnderstand; };
+    m_answer = [](const ReceivedImage&) { return kProcessingFailure; };
     m_store.AddSendJob(JobFor(m_study));
     for (const auto& c : cases) {
         TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = 'Pending', retries = :tries, port = :port")
@@ -265,6 +267,20 @@ TEST_F(SendQueue, AJobWaitsForTheDiskOfItsImages)
     ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
     EXPECT_EQ(Try().status, JobStatus::Finished);
     EXPECT_EQ(Received().size(), 4);
+}
+
+TEST_F(SendQueue, WhatTheNodeRefusesForGoodIsNotTriedAgain)
+{
+    StoreStudy();
+    m_answer = [](const ReceivedImage& image) {
+        return image.sopInstanceUID == "1.2" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    m_store.AddSendJob(JobFor(m_study));
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Failed);
+    EXPECT_TRUE(job.message.contains(QStringLiteral("#%1").arg(text::StationRefusesImages)))
+        << job.message.toStdString();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
 }
 
 TEST_F(SendQueue, NeverFinishesWithoutAnImage)
@@ -487,14 +503,7 @@ TEST_F(SendQueue, AStationThatRefusesCorrectedImagesIsNotAskedForEver)
         return image.sopInstanceUID == "1.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
     };
     m_store.AddSendJob(JobFor(m_study));
-    TSendJob job = FirstJob();
-    for (int tries = 0; tries < 3; ++tries) {
-        EXPECT_EQ(job.status, JobStatus::Pending) << tries;
-        const auto taken = TakeJob(job);
-        ASSERT_TRUE(taken);
-        TJobSender(*taken).Run({});
-        job = FirstJob();
-    }
+    const TSendJob job = Try();
     EXPECT_EQ(job.status, JobStatus::Failed);
     EXPECT_TRUE(job.message.contains("51520")) << job.message.toStdString();
     EXPECT_EQ(Received(), (QStringList{"1.2", "1.3", "1.4"}));
@@ -537,7 +546,7 @@ TEST_F(SendQueue, ThePicturesOfOneSendingAreOneJob)
     request.fileName = QFileInfo(folder).fileName();
     m_store.AddSendJob(request);
     m_answer = [](const ReceivedImage& image) {
-        return image.sopInstanceUID == "5.2" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+        return image.sopInstanceUID == "5.2" ? kProcessingFailure : StoreStatus::Success;
     };
     EXPECT_EQ(Try().status, JobStatus::Pending);
     EXPECT_EQ(Received(), (QStringList{"5.1", "5.3"}));

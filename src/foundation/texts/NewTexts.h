@@ -7,6 +7,7 @@ namespace text {
 inline constexpr auto ScansOfSeveral = Number(53722);
 inline constexpr auto FilmIsBeingSent = Number(54508);
 inline constexpr auto OnlyFirstPages = Number(54603);
+inline constexpr auto StationRefusesImages = Number(54602);
 inline constexpr auto SomeImagesWouldBeLost = Number(54601);
 inline constexpr auto ImagesNotStoredHere = Number(54600);
 inline constexpr auto NewPatientNeedsRoom = Number(54210);

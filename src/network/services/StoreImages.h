@@ -28,6 +28,7 @@ enum class StoreOutcome
 {
     Stored,        // the node confirmed it
     SyntaxRefused, // the node may take it in another transfer syntax
+    Refused,       // the node will never take it
     Failed
 };
 

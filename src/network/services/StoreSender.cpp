@@ -38,6 +38,18 @@ class ESyntaxRefused : public EAbort
     using EAbort::EAbort;
 };
 
+class ERefused : public EAbort
+{
+    using EAbort::EAbort;
+};
+
+StoreOutcome OutcomeOf(const Exception& error)
+{
+    if (dynamic_cast<const ESyntaxRefused*>(&error))
+        return StoreOutcome::SyntaxRefused;
+    return dynamic_cast<const ERefused*>(&error) ? StoreOutcome::Refused : StoreOutcome::Failed;
+}
+
 bool IsWarning(std::uint16_t status)
 {
     return (status & 0xF000) == 0xB000; // stored, with something changed
@@ -46,6 +58,13 @@ bool IsWarning(std::uint16_t status)
 bool IsOutOfResources(std::uint16_t status)
 {
     return (status & 0xFF00) == 0xA700;
+}
+
+// The node can't read the image, or doesn't take its kind.
+bool IsForGood(std::uint16_t status)
+{
+    constexpr std::uint16_t kClassNotSupported = 0x0122;
+    return (status & 0xF000) == 0xC000 || (status & 0xFF00) == 0xA900 || status == kClassNotSupported;
 }
 
 // Another program may have put another image in place of the listed one.
@@ -134,9 +153,7 @@ void TStoreSender::Send(const StoreProgress& progress)
         } catch (const ETransferEnded&) {
             throw;
         } catch (const Exception& error) {
-            Report(i,
-                dynamic_cast<const ESyntaxRefused*>(&error) ? StoreOutcome::SyntaxRefused
-                                                            : StoreOutcome::Failed);
+            Report(i, OutcomeOf(error));
             LogError(QStringLiteral("DICOM"),
                 QStringLiteral("%1 was not sent to %2: %3").arg(path, m_place, error.Message()));
             if (firstError.isEmpty())
@@ -301,9 +318,13 @@ void TStoreSender::TakeAnswer(const QString& path)
         return;
     if (!status)
         throw EAbort(QStringLiteral("The answer for %1 has no status.").arg(path));
-    const QString text = QString::asprintf("Failure Status : $%04X", *status);
+    QString text = QString::asprintf("Failure Status : $%04X", *status);
+    if (const QString comment = answer.message->Command().GetString(tag::ErrorComment); !comment.isEmpty())
+        text += QStringLiteral(", ") + comment;
     if (IsOutOfResources(*status))
         throw ETransferEnded(text);
+    if (IsForGood(*status))
+        throw ERefused(text);
     if (!IsWarning(*status))
         throw EAbort(text);
     LogWarning(QStringLiteral("DICOM"),

@@ -1,6 +1,8 @@
 #include "routing/queue/ImageSender.h"
 
 #include "foundation/dicom/TransferSyntax.h"
+#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "network/services/StoreImages.h"
 #include "routing/anonymous/Anonymizer.h"
 
@@ -95,8 +97,10 @@ std::vector<JobImage> TImageSender::SendPart(
 
     std::vector<JobImage> refused;
     std::size_t tried = 0;
+    const int refusedBefore = m_refused;
     list.onOutcome = [&](int index, StoreOutcome outcome) {
         ++tried;
+        m_refused += outcome == StoreOutcome::Refused;
         if (outcome == StoreOutcome::Stored)
             onSent({listed[index], 1});
         else if (outcome == StoreOutcome::SyntaxRefused)
@@ -107,7 +111,8 @@ std::vector<JobImage> TImageSender::SendPart(
     try {
         list.SendAll({}, stop);
     } catch (const Exception& error) {
-        NoteError(error.Message());
+        NoteError(m_refused > refusedBefore ? Text(text::StationRefusesImages).arg(error.Message())
+                                            : error.Message());
     }
     m_isNodeLost = tried < listed.size();
     return refused;

@@ -162,13 +162,17 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
             Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
     if (found.mayComeBack)
         return Result::TryAgain;
-    if (int(m_sent.size() + m_leftOut.size()) + absent + sender->CountHopeless() >= int(m_ids.size()))
-        return Result::Failed; // no image was only refused for now
+    // Whether no image was only refused for now.
+    const bool isOver =
+        int(m_sent.size() + m_leftOut.size()) + absent + sender->CountHopeless() + sender->CountRefused()
+        >= int(m_ids.size());
+    if (isOver && sender->CountRefused() == 0)
+        return Result::Failed;
     const auto refused = std::ranges::find_if(
         found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });
     if (!m_job.protocol.anonymize && refused != found.images.end() && WasCorrected(*refused))
         m_error = Text(text::StationKnowsEarlierName) + u' ' + m_error;
-    return Result::TryAgain;
+    return isOver ? Result::Failed : Result::TryAgain;
 }
 
 void TJobSender::NoteProgress()

@@ -21,6 +21,8 @@ public:
     const QString& GetError() const { return m_error; } // the first one
     // How many images can't be read or prepared: another try won't help them.
     int CountHopeless() const { return m_hopeless; }
+    // How many images the station has refused for good.
+    int CountRefused() const { return m_refused; }
     // Documents that stay here, since they can't be anonymous. No other try sends them.
     const std::vector<JobImage>& GetLeftOut() const { return m_leftOut; }
     bool IsNodeLost() const { return m_isNodeLost; }
@@ -37,6 +39,7 @@ protected:
 
     QString m_error;
     int m_hopeless = 0;
+    int m_refused = 0;
     std::vector<JobImage> m_leftOut;
     bool m_isNodeLost = false;
 };
