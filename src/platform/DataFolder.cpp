@@ -33,6 +33,19 @@ QString FindDataFolder()
     return QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation) + u'/';
 }
 
+// Nothing but comments.
+bool IsWithoutSettings(const QString& fileName)
+{
+    QFile file(fileName);
+    if (!file.open(QIODevice::ReadOnly))
+        return false;
+    const QList<QByteArray> lines = file.readAll().split('\n');
+    return std::ranges::all_of(lines, [](const QByteArray& line) {
+        const QByteArray text = line.trimmed();
+        return text.isEmpty() || text.startsWith(';');
+    });
+}
+
 void CopyTemplate(const QString& from, const QString& to)
 {
     if (!QDir().mkpath(QFileInfo(to).path()) || !QFile::copy(from, to))
@@ -75,7 +88,11 @@ void FillDataFolder()
     QDirIterator templates(kTemplateFolder, QDir::Files, QDirIterator::Subdirectories);
     while (templates.hasNext()) {
         const QString from = templates.next();
-        if (const QString to = DataPath(from.mid(kTemplateFolder.size())); !QFileInfo::exists(to))
+        const QString name = from.mid(kTemplateFolder.size());
+        const QString to = DataPath(name);
+        const bool isOutdated =
+            name.startsWith(kConfigFolder) && IsWithoutSettings(to) && !IsWithoutSettings(from);
+        if (!QFileInfo::exists(to) || (isOutdated && QFile::remove(to)))
             CopyTemplate(from, to);
     }
 }

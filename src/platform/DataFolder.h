@@ -52,5 +52,6 @@ QString DataPath(const QString& name);
 QString ResolvePath(const QString& path);
 
 // Gives the data folder what it lacks of a new installation: the disk may have been full at the first start.
-// Files that are there are never touched.
+// Files that are there are never touched, but for those in "Config" without a single setting: former
+// installations brought some.
 void FillDataFolder();

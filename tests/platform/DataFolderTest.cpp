@@ -35,12 +35,17 @@ TEST(DataFolder, GetsWhatItLacksAndLeavesTheUsersFilesAlone)
     ASSERT_TRUE(QFile::remove(DataPath("Burning/Archive/Mediawriter")));
     const QString language = DataPath("Language.dat");
     ASSERT_TRUE(QFileInfo(language).isWritable()) << language.toStdString();
-    {
-        QFile file(language);
+    const auto write = [](const QString& name, const char* text) {
+        QFile file(name);
         ASSERT_TRUE(file.open(QFile::WriteOnly | QFile::Truncate));
-        file.write("own");
-    }
+        file.write(text);
+    };
+    write(language, "own");
+    write(DataPath(kXRayIni), "; Scanners and their images.\r\n"); // as a former installation has it
+    write(DataPath(kArchiveIni), "[A]\n");
     FillDataFolder();
     EXPECT_EQ(QFileInfo(language).size(), 3);
+    EXPECT_EQ(QFileInfo(DataPath(kArchiveIni)).size(), 4);
+    EXPECT_GT(QFileInfo(DataPath(kXRayIni)).size(), 100) << "no scanner would be set up";
     EXPECT_TRUE(QFileInfo::exists(DataPath("Burning/Archive/Mediawriter")));
 }
