@@ -24,6 +24,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QDialog>
+#include <QListWidget>
 #include <QMimeData>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -224,6 +225,29 @@ TEST_F(Hanging, BringsBackWhatWasCaptured)
     const auto placement = RequireService<ISeriesPlacement>("ISeriesPlacement");
     EXPECT_FALSE(placement->HasRoom(*late, *Supports<IImageItem>(late->Get(0)->GetDataItem())))
         << "its place is free, but beside another patient";
+}
+
+TEST_F(Hanging, ProtocolsWithoutANameAreCalledByWhatTheyAreFor)
+{
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    THangingProtocol protocol;
+    protocol.modality = "PX";
+    const QString file = GetHangingProtocolManager().SaveProtocol(protocol).fileName;
+    THPManagerForm::ShowFor(window);
+    auto* form = window.GetWidget()->findChild<THPManagerForm*>();
+    ASSERT_TRUE(form);
+    EXPECT_EQ(form->findChild<QListWidget*>()->findItems("PX", Qt::MatchContains).size(), 1);
+    GetHangingProtocolManager().DeleteProtocol(file);
+    form->close();
+}
+
+TEST_F(Hanging, ATitleOnlyWidensItsDialog)
+{
+    QDialog dialog;
+    dialog.setMinimumWidth(420);
+    dialog.setWindowTitle("Edit the protocol");
+    dialog.ensurePolished();
+    EXPECT_EQ(dialog.minimumWidth(), 420);
 }
 
 namespace {

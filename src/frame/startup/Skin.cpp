@@ -69,7 +69,7 @@ void WidenToTitle(QDialog& dialog)
     const QFontMetrics metrics(font);
     const int width = qRound(kWiderFont * metrics.horizontalAdvance(dialog.windowTitle()))
         + kButtonLetters * metrics.averageCharWidth();
-    if (width <= dialog.sizeHint().width())
+    if (width <= std::max(dialog.sizeHint().width(), dialog.minimumWidth()))
         return;
     if (auto* column = qobject_cast<QVBoxLayout*>(dialog.layout()))
         column->addStrut(width); // some layouts set the limits of the dialog themselves

@@ -27,9 +27,11 @@ namespace {
 constexpr int kWidth = 500;
 constexpr int kId = Qt::UserRole; // the protocol's file, the layout's section
 
+// One without a name is called by what its hint says.
 void AddItem(QListWidget& list, const QString& name, const QString& id, const QString& hint)
 {
-    auto* item = new QListWidgetItem(name, &list);
+    const QString shown = name.trimmed().isEmpty() ? QString(hint).replace(u'\n', QLatin1String(", ")) : name;
+    auto* item = new QListWidgetItem(shown, &list);
     item->setData(kId, id);
     item->setToolTip(Qt::convertFromPlainText(hint)); // descriptions come from received files
 }
