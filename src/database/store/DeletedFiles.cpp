@@ -1,7 +1,6 @@
 #include "database/store/DeletedFiles.h"
 
 #include "database/connection/FixedConnectionPool.h"
-#include "database/store/ImageRows.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "foundation/services/Log.h"
@@ -87,6 +86,17 @@ void RemoveOrRenewThumbnail(const QString& stem, const ImageDatabase& database)
         RemoveFile(folder.filePath(name));
 }
 
+std::set<int> FindNumbers(const QString& stem, const QString& databaseFile)
+{
+    TSqlQuery rows(GetConnection(databaseFile),
+        "SELECT inst.fileext FROM dicinstance inst JOIN dicseries ser ON ser.id = inst.dicserid "
+        "WHERE ser.seriesfilename = :stem");
+    std::set<int> numbers;
+    for (rows.Bind("stem", stem).Exec(); rows.Next();)
+        numbers.insert(rows.GetInt(0));
+    return numbers;
+}
+
 std::map<int, NotedImages> FindNoted(const QString& databaseFile)
 {
     std::map<int, NotedImages> noted;
@@ -116,19 +126,21 @@ void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& st
     for (const auto& [id, deletion] : noted) {
         if (deletion.wait && isArchiveMissing)
             continue;
-        std::set<QString> series;
+        std::map<QString, std::set<int>> series; // with the numbers that rows name
         std::vector<DeletedImage> left;
         for (const DeletedImage& image : deletion.images) {
             if (stop.stop_requested())
                 return;
-            series.insert(image.stem);
+            const auto [found, isNew] = series.try_emplace(image.stem);
+            if (isNew)
+                found->second = FindNumbers(image.stem, database.file);
             // The user may have brought it back, by importing the folder in which it still lay.
-            if (HasRowOfFile(GetConnection(database.file), image.stem, image.number))
+            if (found->second.contains(image.number))
                 continue;
             if (!RemoveImage(image, database) && isArchiveMissing)
                 left.push_back(image);
         }
-        for (const QString& stem : series)
+        for (const auto& [stem, stored] : series)
             RemoveOrRenewThumbnail(stem, database);
         if (left.empty())
             TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
