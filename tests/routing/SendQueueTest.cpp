@@ -682,6 +682,25 @@ TEST_F(SendQueue, AnAnonymousStudyIsFinishedWithoutItsReports)
     }
 }
 
+// The study is closed again and again, also long after the key of its anonymous images was forgotten.
+TEST_F(SendQueue, AReportThatComesLastDoesNotSendTheAnonymousImagesAgain)
+{
+    Store({.instance = "1.1"});
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kRulesOrigin);
+    request.protocol = JobProtocol{.anonymize = true}.Pack();
+    EXPECT_TRUE(AddRestOfStudy(request, GetConnection()));
+    EXPECT_EQ(Try().status, JobStatus::Finished);
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET sended = DATEADD(-2 DAY TO sended)").Exec();
+    for (const char* kind : {"88.67", "104.1"}) {
+        Store({.instance = kind,
+            .others = {{tag::SOPClassUID, QStringLiteral("1.2.840.10008.5.1.4.1.1.") + kind}}});
+        EXPECT_FALSE(AddRestOfStudy(request, GetConnection())) << kind;
+    }
+    Store({.instance = "1.2"});
+    EXPECT_TRUE(AddRestOfStudy(request, GetConnection()));
+}
+
 // The user has looked at the first one, and was asked about no other.
 TEST_F(SendQueue, APictureThatComesLaterIsNotSentWithLettersThatNobodyHasSeen)
 {

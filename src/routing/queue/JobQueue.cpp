@@ -116,10 +116,22 @@ void ForgetOldKeys(const IConnection& connection)
         .Exec();
 }
 
-bool HasImagesAfter(int id, const TImageKeys& keys, const IConnection& connection)
+// Reports, documents and videos never leave anonymously: they are no reason for another job.
+void SkipNeverAnonymous(TSqlFilter& filter)
+{
+    for (const char* kind : {"1.2.840.10008.5.1.4.1.1.88.", "1.2.840.10008.5.1.4.1.1.104."})
+        filter.Add(
+            QStringLiteral("COALESCE(inst.tag00080016, '') NOT STARTING WITH %1"), QString::fromLatin1(kind));
+    filter.Add(QStringLiteral("COALESCE(inst.tag00020010, '') NOT STARTING WITH %1"),
+        QStringLiteral("1.2.840.10008.1.2.4.10"));
+}
+
+bool HasImagesAfter(int id, const TImageKeys& keys, bool isAnonymous, const IConnection& connection)
 {
     TSqlFilter filter = SelectByKeys(keys, LevelOf(keys));
     filter.Add(QStringLiteral("inst.id > %1"), id);
+    if (isAnonymous)
+        SkipNeverAnonymous(filter);
     TSqlQuery query(connection,
         QStringLiteral("SELECT FIRST 1 inst.id") + JoinedTables(ImageLevel::Image) + filter.Where());
     return filter.BindTo(query).ExecFirst();
@@ -182,12 +194,12 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     const bool hasLast = filter.BindTo(last.Bind("delay", delay)).ExecFirst();
     if (hasLast && last.GetInt(4) != 0)
         return false;
+    const bool isAnonymous = JobProtocol::Unpack(request.protocol).anonymize;
     if (hasLast && last.GetText(5) == QLatin1String("Finished")
-        && !HasImagesAfter(last.GetInt(0), request.images, connection))
+        && !HasImagesAfter(last.GetInt(0), request.images, isAnonymous, connection))
         return false;
     const int id = AddSendJobRow(request, connection);
     // Without the former key the patient gets another name, under which the node has nothing yet.
-    const bool isAnonymous = JobProtocol::Unpack(request.protocol).anonymize;
     if (hasLast && (!isAnonymous || !last.GetText(2).isEmpty()))
         TSqlQuery(connection,
             "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, "
