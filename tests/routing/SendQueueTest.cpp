@@ -719,6 +719,59 @@ TEST_F(SendQueue, APictureThatComesLaterIsNotSentWithLettersThatNobodyHasSeen)
     EXPECT_EQ(Received().size(), 1);
 }
 
+// Those had come earlier, but to another patient.
+TEST_F(SendQueue, PicturesThatACorrectionBringsAreNotSentWithLettersThatNobodyHasSeen)
+{
+    const std::vector<std::pair<DicomTag, QString>> ultrasound{
+        {tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.6.1"}};
+    const PatientIdentity jane{.id = "7", .name = "Doe^Jane"};
+    const PatientIdentity ann{.id = "8", .name = "Roe^Ann"};
+    const auto move = [&](const QString& study) {
+        TCorrection().MoveStudy(
+            FindStudy({.patient = ann, .studyInstanceUID = study}), FindPatient({.patient = jane}));
+    };
+    const auto rename = [&](const QString& study) {
+        const TDBPatient before = FindPatient({.patient = ann, .studyInstanceUID = study});
+        TDBPatient now = before;
+        now.patientName = jane.name;
+        now.patientID = jane.id;
+        TCorrection().ChangePatient(before, now);
+    };
+    const struct
+    {
+        const char* description;
+        const char* study; // of the images that come
+        TImageKeys job;
+        std::function<void(const QString&)> correct;
+        bool isSent;
+    } cases[] = {
+        {"into the same study", "1.2.3", {.patient = jane, .studyInstanceUID = "1.2.3"}, move, false},
+        {"as a study more", "1.2.8", {.patient = jane}, move, false},
+        {"by another name", "1.2.8", {.patient = jane}, rename, false},
+        {"together with the job", "1.2.3", {.patient = ann, .studyInstanceUID = "1.2.3"}, move, false},
+        {"the job's own study", "1.2.8", {.patient = ann, .studyInstanceUID = "1.2.8"}, move, true},
+        {"a study that isn't sent", "1.2.8", {.patient = jane, .studyInstanceUID = "1.2.3"}, move, true},
+    };
+    int number = 0;
+    for (const auto& [description, study, keys, correct, isSent] : cases) {
+        for (const char* table : {"dicsendjob", "dicinstance", "dicseries", "dicstud", "dicpat"})
+            TSqlQuery(GetConnection(), QStringLiteral("DELETE FROM ") + QLatin1String(table)).Exec();
+        const QString instance = QStringLiteral("1.%1.").arg(++number);
+        Store({.patientName = ann.name, .patientID = ann.id, .study = study,
+            .series = QLatin1String(study) + ".8", .instance = instance + "1", .others = ultrasound});
+        Store({.instance = instance + "2", .others = ultrasound});
+        TSendJobRequest request = JobFor(keys);
+        request.protocol = JobProtocol{.anonymize = true, .areLettersChecked = true}.Pack();
+        TSqlQuery last(GetConnection(), "SELECT MAX(id) FROM dicinstance");
+        last.ExecFirst();
+        AddSendJobRow(request, GetConnection(), "key", last.GetInt(0));
+        m_received.clear();
+        correct(study);
+        EXPECT_EQ(Try().status, isSent ? JobStatus::Finished : JobStatus::Failed) << description;
+        EXPECT_EQ(Received().size(), isSent ? 1 : 0) << description;
+    }
+}
+
 TEST_F(SendQueue, SendsOnlyFilesThatWereMadeForIt)
 {
     const QString folder = m_application->GetTempDir();

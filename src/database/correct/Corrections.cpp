@@ -129,6 +129,41 @@ void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool ha
     }
 }
 
+// An empty UID stands for orders of all that is the patient's.
+TSqlFilter OrdersOf(const PatientIdentity& patient, const QString& uidColumn, const QString& uid)
+{
+    TSqlFilter filter;
+    AddPatient(filter, patient, QStringLiteral("patientname"), QStringLiteral("patientid"));
+    if (uid.isEmpty())
+        filter.Add(QStringLiteral("(%1 = '' OR %1 IS NULL)").arg(uidColumn));
+    else
+        filter.Add(uidColumn + QStringLiteral(" = %1"), uid);
+    return filter;
+}
+
+// The user has looked at the pictures of a job up to this one, whether letters in them name the patient. A
+// correction may add others that came earlier.
+void ForgetSeenLetters(
+    const IConnection& connection, const PatientIdentity& patient, const QStringList& studyUIDs)
+{
+    for (const QString& uid : studyUIDs) {
+        TSqlFilter filter = OrdersOf(patient, QStringLiteral("studyuid"), uid);
+        filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished')")); // found by an index
+        TSqlQuery update(
+            connection, QStringLiteral("UPDATE dicsendjob SET lastchecked = 0") + filter.Where());
+        filter.BindTo(update).Exec();
+    }
+}
+
+bool HasNamesake(const IConnection& connection, const TDBPatient& patient)
+{
+    TSqlFilter filter;
+    AddPatient(filter, patient.GetIdentity());
+    filter.Add(QStringLiteral("pat.id <> %1"), patient.id);
+    TSqlQuery query(connection, QStringLiteral("SELECT FIRST 1 pat.id FROM dicpat pat") + filter.Where());
+    return filter.BindTo(query).ExecFirst();
+}
+
 // Images that wait to be sent or copied are named by their patient, and so are orders that tell where a study
 // goes when it is closed. An empty UID stands for all that is his.
 void UpdateWaitingJobs(const IConnection& connection, const PatientIdentity& before, const TDBPatient& now,
@@ -140,13 +175,7 @@ void UpdateWaitingJobs(const IConnection& connection, const PatientIdentity& bef
         {"dicsendjob", "studyuid"}, {"routing", "studyuid"}, {"worklistscu", "studyinstanceuid"}};
     for (const auto& [table, uidColumn] : tables)
         for (const QString& uid : studyUIDs) {
-            const QString column = QLatin1String(uidColumn);
-            TSqlFilter filter;
-            AddPatient(filter, before, QStringLiteral("patientname"), QStringLiteral("patientid"));
-            if (uid.isEmpty())
-                filter.Add(QStringLiteral("(%1 = '' OR %1 IS NULL)").arg(column));
-            else
-                filter.Add(column + QStringLiteral(" = %1"), uid);
+            const TSqlFilter filter = OrdersOf(before, QLatin1String(uidColumn), uid);
             TSqlQuery update(connection,
                 QStringLiteral("UPDATE %1 SET patientname = :name, patientid = :patient")
                         .arg(QLatin1String(table))
@@ -295,6 +324,8 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         for (const SentStudy& study : FindStudies(connection, task.images))
             studies << study.uid;
         UpdateWaitingJobs(connection, before.GetIdentity(), now, studies);
+        if (before.GetIdentity() != now.GetIdentity() && HasNamesake(connection, now))
+            ForgetSeenLetters(connection, now.GetIdentity(), studies);
     };
     Run(task);
 }
@@ -352,6 +383,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeChanges& changes,
         HoldMails(connection, study, target);
         UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection).GetIdentity(), target,
             {study.studyInstanceUID});
+        ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
 
         TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
         if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
@@ -359,6 +391,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeChanges& changes,
             TSqlFilter both; // what was sent of it is told by the last of its images
             both.Add(QStringLiteral("stud.id = %1"), other);
             SendAgain(connection, both, true);
+            ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
             join.Run(connection, study.id, other);
         } else {
             for (const auto& [table, key] :
