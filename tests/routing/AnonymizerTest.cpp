@@ -202,13 +202,26 @@ TEST(Anonymizer, MeasurementsStayOtherOverlaysGo)
 // The patient bears a word of the standard.
 TEST(Anonymizer, RequiredValuesStay)
 {
-    TDataset data;
-    data.SetString(tag::PatientName, "Axial^Primary");
-    data.SetString(tag::ImageType, "ORIGINAL\\PRIMARY\\AXIAL");
-    data.SetString(tag::ManufacturerModelName, "Axial 3000");
-    Anonymize(data, "key");
-    EXPECT_EQ(data.GetString(tag::ImageType), "ORIGINAL\\PRIMARY\\AXIAL");
-    EXPECT_EQ(data.GetString(tag::ManufacturerModelName), "ANONYMOUS");
+    const struct
+    {
+        const char* patient;
+        DicomTag tag;
+        const char* value;
+        const char* anonymous;
+    } cases[] = {
+        {"Axial^Primary", tag::ImageType, "ORIGINAL\\PRIMARY\\AXIAL", "ORIGINAL\\PRIMARY\\AXIAL"},
+        {"Lin^Wei", tag::PixelIntensityRelationship, "LIN", "LIN"},
+        {"Axial^Primary", tag::ManufacturerModelName, "Axial 3000", "ANONYMOUS"},
+        {"Doe^Jane", tag::BodyPartExamined, "DOE", ""},
+        {"Doe^Jane", tag::ContentLabel, "JANE", "ANONYMOUS"},
+    };
+    for (const auto& [patient, tag, value, anonymous] : cases) {
+        TDataset data;
+        data.SetString(tag::PatientName, patient);
+        data.SetString(tag, value);
+        Anonymize(data, "key");
+        EXPECT_EQ(data.GetString(tag), anonymous) << value;
+    }
 }
 
 TEST(Anonymizer, ImagesStayValid)

@@ -71,20 +71,16 @@ QString DummyText(VR vr)
 // Where the patient may be named. Numbers only look like his ID.
 bool IsText(VR vr)
 {
-    static constexpr VR kTexts[] = {VR::CS, VR::LO, VR::LT, VR::SH, VR::ST, VR::UT};
+    static constexpr VR kTexts[] = {VR::LO, VR::LT, VR::SH, VR::ST, VR::UT};
     return std::ranges::find(kTexts, vr) != std::end(kTexts);
 }
 
-// These hold nothing but words of the standard, and an object without them isn't valid: one of a patient
-// called "Axial", too.
-bool IsTerm(DicomTag tag)
+// Code strings hold words of the standard, and many objects aren't valid without them: those of a patient
+// called "Axial" or "Lin", too. Only these few are filled in freely.
+bool IsFreeCode(DicomTag tag)
 {
-    static constexpr DicomTag kTerms[] = {tag::ImageType, tag::FrameType, tag::Modality, tag::ConversionType,
-        tag::PresentationIntentType, tag::PhotometricInterpretation, tag::PatientPosition, tag::ViewPosition,
-        tag::ScanningSequence, tag::SequenceVariant, tag::PixelPresentation, tag::VolumetricProperties,
-        tag::VolumeBasedCalculationTechnique, tag::AcquisitionContrast, tag::ComplexImageComponent,
-        tag::ImageLaterality, tag::Laterality, tag::FrameLaterality};
-    return std::ranges::find(kTerms, tag) != std::end(kTerms);
+    static constexpr DicomTag kFree[] = {tag::BodyPartExamined, tag::ContentLabel, tag::GraphicLayer};
+    return std::ranges::find(kFree, tag) != std::end(kFree);
 }
 
 // A code, its meaning and where it is defined.
@@ -185,10 +181,11 @@ private:
         } else if (element.GetVR() == VR::UI) {
             if (!m_key.isEmpty() && !IsClassUID(element))
                 element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
-        } else if (IsText(element.GetVR()) && !IsTerm(element.GetTag())
+        } else if ((IsText(element.GetVR()) || IsFreeCode(element.GetTag()))
             && m_mentions.match(element.GetAsString()).hasMatch()) {
             // Some must have a value.
-            element.SetAsString(element.GetVR() == VR::CS ? QString() : DummyText(element.GetVR()));
+            const bool mayBeEmpty = element.GetTag() == tag::BodyPartExamined;
+            element.SetAsString(mayBeEmpty ? QString() : DummyText(element.GetVR()));
         }
         return true;
     }
