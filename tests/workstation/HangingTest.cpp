@@ -54,11 +54,14 @@ std::shared_ptr<IViewItem> ViewIn(int area)
 }
 
 // From area to area: the instances that are seen.
-std::string Shown()
+std::string Shown(int window = 0)
 {
+    const ISeriesGrid& grid = GetViewerWindows()->GetWindow(window)->GetSeriesGrid();
     QStringList names;
-    for (int i = 0; i < Grid().GetSeriesAreaCount(); ++i)
-        names << (ViewIn(i) ? ViewIn(i)->GetDataItem()->GetSOPInstanceUID() : QStringLiteral("-"));
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
+        const auto views = grid.GetSeriesArea(i)->GetViews();
+        names << (views.empty() ? QStringLiteral("-") : views.front()->GetDataItem()->GetSOPInstanceUID());
+    }
     return names.join(' ').toStdString();
 }
 
@@ -101,12 +104,14 @@ protected:
         GetDataBase()->ImportFile(file);
     }
 
-    static TStudyTree FindStudies(const QString& patient)
+    // All of the patient, or one.
+    static TStudyTree FindStudies(const QString& patient, const QString& study = {})
     {
         TStudyTree tree;
         const auto retrieval = GetDataBase()->CreateRetrieval();
         retrieval->SetOnRecord([&](const TImageRecord& record, const std::shared_ptr<IFullPath>& path) {
-            tree.Add(record, path);
+            if (study.isEmpty() || record.studyInstanceUID == patient + u'.' + study)
+                tree.Add(record, path);
         });
         TDataset keys;
         keys.SetString(tag::PatientID, patient);
@@ -116,9 +121,10 @@ protected:
     }
 
     // As the study browser opens them.
-    static void Open(const QString& patient, decltype(&NewDataLoaded) open = NewDataLoaded, int window = 0)
+    static void Open(const QString& patient, decltype(&NewDataLoaded) open = NewDataLoaded, int window = 0,
+        const QString& study = {})
     {
-        open(*GetViewerWindows()->GetWindow(window), FindStudies(patient), {});
+        open(*GetViewerWindows()->GetWindow(window), FindStudies(patient, study), {});
         EXPECT_TRUE(
             WaitFor([] { return std::ranges::none_of(GetLoadActions().GetAll(), &TLoadAction::IsPending); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll();
@@ -516,5 +522,31 @@ TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
     RequireService<IImageImport>("IImageImport")->Open({PydicomFile("CT_small.dcm")}, second);
     EXPECT_TRUE(WaitFor([&] { return !second.GetSeriesGrid().GetSeriesArea(0)->GetViews().empty(); }));
     EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2) << "opened as a file";
+    second.Close();
+}
+
+// Which is still loaded, and may hang in another window.
+TEST_F(Hanging, AStudyOpensInsteadOfAFormerOneOfItsPatient)
+{
+    for (const QString& file : MakeMammograms(m_folder, "2024", 0.7) + MakeMammograms(m_folder, "2026", 0.5))
+        GetDataBase()->ImportFile(file);
+    Store("1.7", {"CR", "20260307", "1", "1", "Hand"});
+    const auto fourViews = [](const char* year) {
+        return QString("1.4.%1.4.1 1.4.%1.3.1 1.4.%1.2.1 1.4.%1.1.1").arg(year).toStdString();
+    };
+    for (const char* year : {"2024", "2026", "2024"}) {
+        Open("1.7", LoadAllSeries);
+        EXPECT_EQ(Shown(), "1.7.20260307.1.1 -");
+        Open("1.4", LoadAllSeries, 0, year);
+        EXPECT_EQ(Shown(), fourViews(year));
+    }
+
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
+    second.Show();
+    Store("1.8", {"CR", "20260308", "1", "1", "Knee"});
+    Open("1.8", LoadAllSeries, 1);
+    Open("1.4", LoadAllSeries, 1, "2026");
+    EXPECT_EQ(Shown(0), fourViews("2024"));
+    EXPECT_EQ(Shown(1), fourViews("2026"));
     second.Close();
 }

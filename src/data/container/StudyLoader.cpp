@@ -130,10 +130,11 @@ TLoadAction::ItemEvent MakeFirstItemEvent(
         const bool isPicked = std::ranges::any_of(tree.GetImages(),
             [&](const StoredImage& image) { return image.record.studyInstanceUID == current; });
         SetCurrentStudy(container, FindNewestStudy(tree, identifiers), isPicked ? nullptr : &request);
-        container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-        ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
+        // Before the window hears of the patient: it would fill itself with his other studies.
         if (loading.onFirstImage)
             loading.onFirstImage(item);
+        container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
+        ShowWhereItIs(container.FindInstance(identifiers), FindWindow(loading.windowTag));
     };
 }
 

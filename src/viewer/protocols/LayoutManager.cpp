@@ -204,14 +204,18 @@ void TLayoutManager::Load(
         loading.onFirstImage = [self = QPointer(this), isDividing, studies,
                                    protocol = ratings.front().protocol->fileName,
                                    layout = best.layout->section](const IDataItem&) {
-            if (self && isDividing())
+            if (self && isDividing()) {
+                self->m_window.GetSeriesGrid().ClearAll();
                 self->Follow(protocol, layout, studies);
+            }
         };
     } else {
         loading.onFirstImage = [self = QPointer(this), isDividing, modality = FirstModality(studies)](
                                    const IDataItem&) {
-            if (self && isDividing())
+            if (self && isDividing()) {
+                self->m_window.GetSeriesGrid().ClearAll();
                 self->FollowNone(modality);
+            }
         };
     }
     LoadStudies(tree, loading);
