@@ -4,6 +4,7 @@
 #include "database/archive/ArchiveErrors.h"
 #include "database/archive/DiscArchive.h"
 #include "database/archive/OnlineArchive.h"
+#include "database/correct/Corrections.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -398,8 +399,14 @@ TEST_F(Archive, TakesUpAnImageThatCameBack)
     EXPECT_THROW(store->Store(onDisc), Exception);
     EXPECT_EQ(FindImages(TSqlFilter()).at(0).mediaLabel, progress.label) << "it is still only there";
     ASSERT_TRUE(QDir(image).removeRecursively());
+    TDBPatient patient; // is corrected meanwhile, but not on the disc
+    patient.LoadByNameAndID("*", "1CT1");
+    TDBPatient corrected = patient;
+    corrected.patientName = "Roe^Rita";
+    TCorrection().ChangePatient(patient, corrected);
     store->Store(onDisc);
     EXPECT_EQ(store->GetResult().storagePath, image);
+    EXPECT_EQ(store->GetResult().patient->name, "Roe^Rita");
     EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists);
     GetPaths().SearchPaths = std::vector<TSearchPath>();
 

@@ -195,16 +195,28 @@ for i in range(1, len(sys.argv), 2):
 
 TEST_F(Correcting, AStudyGetsOnlyWhatTheUserChanged)
 {
-    const QString first = Store({.others = {{tag::StationName, "CT1"}, {tag::StudyTime, "101112.25"}}});
+    const std::pair<DicomTag, QString> wrong{tag::AccessionNumber, "17"};
+    const QString first =
+        Store({.others = {{tag::StationName, "CT1"}, {tag::StudyTime, "101112.25"}, wrong}});
     const QString second = Store({.series = "5", .instance = "6", .others = {{tag::StationName, "CT2"}}});
     const TDBStudy before = StudyOf("1.2.3");
     TDBStudy now = before;
     now.studyDescription = "Knee";
+    now.accessionNumber = "71";
     TCorrection().ChangeStudy(before, now);
     EXPECT_EQ(StudyOf("1.2.3").studyDescription, "Knee");
     EXPECT_EQ(ValueIn(first, tag::StudyDescription), "Knee");
     EXPECT_EQ(ValueIn(first, tag::StudyTime), "101112.25");
     EXPECT_EQ(ValueIn(second, tag::StationName), "CT2");
+
+    // More of it arrives, and a whole image in the place of a damaged one.
+    for (const TestImage& image : {TestImage{.instance = "7", .others = {{tag::StationName, "CT3"}, wrong}},
+             TestImage{.others = {{tag::StationName, "CT3"}, wrong}, .hasPixels = true}}) {
+        const QString late = Store(image);
+        EXPECT_EQ(ValueIn(late, tag::StudyDescription), "Knee");
+        EXPECT_EQ(ValueIn(late, tag::AccessionNumber), "71");
+        EXPECT_EQ(ValueIn(late, tag::StationName), "CT3");
+    }
 
     // Somebody else was quicker.
     now.studyDescription = "Hip";

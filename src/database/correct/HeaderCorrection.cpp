@@ -82,6 +82,28 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
     return isFirst ? Correction::First : Correction::Second;
 }
 
+AttributeChanges FindMissingCorrections(const TDataset& stored, const TDataset& other)
+{
+    // Other programs note what they change in an image, too, such as its UID.
+    constexpr DicomTag kCorrected[] = {tag::PatientName, tag::PatientID, tag::PatientBirthDate,
+        tag::PatientSex, tag::AccessionNumber, tag::StudyDescription, tag::ReferringPhysicianName,
+        tag::StudyDate, tag::StudyTime, tag::StudyID, tag::StationName};
+    const std::vector<const TDataset*> replaced = ReplacedValues(stored);
+    AttributeChanges changes;
+    for (const DicomTag tag : kCorrected) {
+        const QString now = stored.GetString(tag).trimmed();
+        const QString value = other.GetString(tag).trimmed();
+        const bool isFormer = std::ranges::any_of(replaced, [&](const TDataset* values) {
+            return values->Find(tag) && values->GetString(tag).trimmed() == value;
+        });
+        // What the user has added isn't noted. Each device has its own name.
+        const bool isLacking = value.isEmpty() && !replaced.empty() && tag != tag::StationName;
+        if ((isFormer || isLacking) && value != now)
+            changes.push_back({tag, now});
+    }
+    return changes;
+}
+
 void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target)
 {
     TDICOMObjModifier modifier(source);

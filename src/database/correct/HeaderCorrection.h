@@ -26,6 +26,10 @@ enum class Correction
 };
 Correction FindNewer(const TDataset& first, const TDataset& second);
 
+// What corrections have changed of patient and study in the stored image, and the other one of the same study
+// still has as it was.
+AttributeChanges FindMissingCorrections(const TDataset& stored, const TDataset& other);
+
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.
 class TDICOMObjModifier

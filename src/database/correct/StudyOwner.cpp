@@ -110,3 +110,17 @@ std::optional<MovedStudy> FindMovedStudy(
     }
     return former;
 }
+
+AttributeChanges FindMissingCorrections(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
+{
+    // Most images say what their study's row says: no file is read for them.
+    if (TImageRows(connection, image).IsStudyAsInImage(studyDBID))
+        return {};
+    const std::vector<int> sample = FindIds(connection,
+        "SELECT FIRST 1 id FROM dicinstance WHERE dicserid = (SELECT MIN(id) FROM dicseries WHERE dicstudid = "
+        ":study) ORDER BY dicserid DESC, fileext DESC",
+        studyDBID);
+    const auto stored = sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
+    return stored ? FindMissingCorrections(stored->Data(), image) : AttributeChanges();
+}

@@ -1,4 +1,5 @@
-// Whose a study is that was corrected: its images tell, whichever way that was done.
+// Whose a study is that was corrected, and what else images don't know that still come of it: the stored ones
+// tell, whichever way that was done.
 #pragma once
 
 #include "database/correct/HeaderCorrection.h"
@@ -21,3 +22,7 @@ struct MovedStudy
 // Nothing when the study is there as the image says, or isn't there at all.
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
+
+// What an arriving image of the study lacks of corrections that were made here.
+AttributeChanges FindMissingCorrections(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);

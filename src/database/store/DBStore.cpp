@@ -343,6 +343,8 @@ AttributeChanges TDBStore::TryToStore(const QString& fileName, FileOwner owner)
         obstacle = AddOrReplace(image, copy, RequireLacking(*obstacle.known, image), id);
     if (obstacle.moved)
         return ValuesOf(obstacle.moved->patient);
+    if (!obstacle.corrections.empty())
+        return obstacle.corrections;
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
@@ -399,15 +401,25 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
     const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id)
 {
     Obstacle obstacle;
+    const auto lacksCorrections = [&](int study, const IConnection& connection) {
+        if (!image.GetReadError().isEmpty()) // it is stored as it is, until it comes whole
+            return false;
+        obstacle.corrections = FindMissingCorrections(study, image.Data(), GetDatabase(), connection);
+        return !obstacle.corrections.empty();
+    };
     ChangeImages(m_databaseFile, [&](const IConnection& connection, TSqlTransaction& transaction) {
         copy.BeginFlush(); // not earlier: the start of a transaction waits for the disk
         const TImageRows rows(connection, image.Data());
-        obstacle = {rows.FindImage(), {}};
+        obstacle = {rows.FindImage(), {}, {}};
         m_wasKnown = obstacle.known.has_value();
         if (const auto& known = obstacle.known) {
             const KnownFile stored = FindKnownFile(*known);
             if (!lacking || stored.row != lacking->row || stored.changed != lacking->changed)
                 return;
+            if (lacksCorrections(known->study, connection)) {
+                obstacle.known.reset();
+                return;
+            }
             rows.UpdateImage(known->id, copy.GetSize());
             if (lacking->hasLosses)
                 SendOriginal(connection, known->id, m_result.studyInstanceUID);
@@ -420,6 +432,9 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         if (!place)
             obstacle.moved = FindMovedStudy(image.Data(), GetDatabase(), connection);
         if (obstacle.moved)
+            return;
+        if (const auto study = place ? place->study : rows.FindStudy();
+            study && lacksCorrections(*study, connection))
             return;
         if (!place)
             place = rows.FindOrAddPlace({}, [this](const QString& stem) { return HasFilesOf(stem); });

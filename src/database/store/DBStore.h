@@ -28,6 +28,7 @@ private:
     {
         std::optional<ImageRow> known; // has its UID
         std::optional<MovedStudy> moved;
+        AttributeChanges corrections; // which it lacks
     };
     // Answers the corrections with which it has to be stored.
     AttributeChanges TryToStore(const QString& fileName, FileOwner owner);

@@ -227,6 +227,21 @@ std::optional<int> TImageRows::FindStudy() const
     return filter.BindTo(query).ExecFirst() ? std::optional(query.GetInt(0)) : std::nullopt;
 }
 
+bool TImageRows::IsStudyAsInImage(int study) const
+{
+    static const QStringList kNotAsked{
+        QStringLiteral("tag00100010"), QStringLiteral("tag00100020"), QStringLiteral("tag00101040")};
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.id = %1"), study);
+    for (const auto& [table, alias] : {std::pair("dicpat", "pat."), {"dicstud", "stud."}})
+        for (const auto& [name, value] : AttributesFor(table))
+            if (!kNotAsked.contains(name))
+                filter.Add(QLatin1String(alias) + name + QStringLiteral(" IS NOT DISTINCT FROM %1"), value);
+    TSqlQuery query(
+        m_connection, QStringLiteral("SELECT stud.id") + JoinedTables(ImageLevel::Study) + filter.Where());
+    return filter.BindTo(query).ExecFirst();
+}
+
 int TImageRows::FindOrAddPatient() const
 {
     const TSqlFilter filter = PatientFilter();

@@ -50,6 +50,9 @@ public:
     int FindOrAddPatient() const;
     // The row of his study; nothing when it isn't there.
     std::optional<int> FindStudy() const;
+    // Whether the rows of the study and its patient say the same as the image. Not asked are his name and ID,
+    // in which only the case of letters may differ, and his address, which few images have.
+    bool IsStudyAsInImage(int study) const;
     // Takes over the values of an image whose damaged file is replaced. The rows above it get what they lack.
     void UpdateImage(int id, qint64 fileSize) const;
 
