@@ -2,6 +2,7 @@
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/DicomObject.h"
@@ -318,7 +319,7 @@ void Press(const char* command)
 double SizeIn(int area)
 {
     const auto view = ViewIn(area);
-    return view->GetTransformInfo()->GetScale() / view->GetImageItem()->GetPixelSpacingX(0);
+    return view->GetTransformInfo()->GetScale() / PixelSizeOf(*view).width();
 }
 
 // Of the left or the right edge of the image, from the edge of its area in the middle of a pair.
@@ -456,6 +457,29 @@ TEST_F(Hanging, MammogramsLieTheSameHoweverTheyHaveCome)
     look(1);
     EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
     GUIConfig().AutoRotateMammoImages = false;
+}
+
+TEST_F(Hanging, MammogramsStayEquallyLargeWhenOneIsCalibrated)
+{
+    OpenFiles(MakeMammograms(m_folder, "2026", 0.5));
+    EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+    Press(kBothCraniocaudal);
+    const auto expectEqual = [](const char* when) {
+        EXPECT_TRUE(WaitFor([] { return ViewIn(0)->IsUpToDate() && ViewIn(1)->IsUpToDate(); }));
+        EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01) << when;
+    };
+    const auto calibrate = [](double pixelSize) {
+        EditValues(*FindMeasurements(*ViewIn(0)), ViewIn(0).get(),
+            [&](MeasurementValues& values) { values.calibration = pixelSize; });
+    };
+    for (const double pixelSize : {0.25, 1.0}) {
+        calibrate(pixelSize);
+        expectEqual("calibrated");
+        Press(kBothCraniocaudal);
+        expectEqual("hung anew");
+    }
+    GetLTransformFilter()->ZoomToRealSize(*ViewIn(0));
+    expectEqual("in true size");
 }
 
 TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)

@@ -38,6 +38,14 @@ QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
     return values.room.isEmpty() || pixel <= 0 ? shape : values.orientation.Map(values.room) / pixel;
 }
 
+// As rulers measure. Those pictures that were made of one source keep its scale, though.
+QSizeF SpacingOf(const IViewItem& view)
+{
+    const auto image = view.GetImageItem();
+    return Supports<IMadePicture>(image) ? image->GetFrameFacts(view.GetFrameIndex()).pixelSpacing
+                                         : PixelSizeOf(view);
+}
+
 // Where the image lies before the user has moved it.
 TTransformInfo::Placement PlaceImage(
     const TransformationValues& values, QSize imageSize, QSize viewSize, QPointF pixelAspect, QSizeF spacing)
@@ -130,8 +138,7 @@ bool TLTransformationFilter::ApplyFilter(
     const int frame = view->GetFrameIndex();
     auto placement = PlaceImage(values, {source->GetWidth(), source->GetHeight()},
         {destination.GetWidth(), destination.GetHeight()},
-        image ? GetPixelAspect(*image, frame) : QPointF(1, 1),
-        image ? image->GetFrameFacts(frame).pixelSpacing : QSizeF());
+        image ? GetPixelAspect(*image, frame) : QPointF(1, 1), SpacingOf(*view));
     if (TakeNaturalSizeMark(*view, placement, values)) {
         placement.scale = 1;
         EditValues(*own, nullptr, [&](TransformationValues& v) { v.zoomFactor = 1 / placement.fitScale; });
@@ -246,10 +253,11 @@ std::shared_ptr<TLTransformationFilter> GetLTransformFilter()
     return filter;
 }
 
-TTransformInfo PlaceInView(IImageItem& image, int frame, const TransformationValues& values, QSize viewSize)
+TTransformInfo PlaceInView(const IViewItem& view, const TransformationValues& values, QSize viewSize)
 {
-    auto placement = PlaceImage(values, {image.GetWidth(), image.GetHeight()}, viewSize,
-        GetPixelAspect(image, frame), image.GetFrameFacts(frame).pixelSpacing);
+    const auto image = view.GetImageItem();
+    auto placement = PlaceImage(values, {image->GetWidth(), image->GetHeight()}, viewSize,
+        GetPixelAspect(*image, view.GetFrameIndex()), SpacingOf(view));
     placement.pan = PanOf(values, placement);
     return TTransformInfo(placement);
 }

@@ -37,8 +37,8 @@ private:
 // Raises when it isn't registered.
 std::shared_ptr<TLTransformationFilter> GetLTransformFilter();
 
-// How a frame lies in a view of that size.
-TTransformInfo PlaceInView(IImageItem& image, int frame, const TransformationValues& values, QSize viewSize);
+// How the image of the view would lie in one of that size.
+TTransformInfo PlaceInView(const IViewItem& view, const TransformationValues& values, QSize viewSize);
 
 // How far a frame must be stretched in each direction to show its pixels in their true shape.
 QPointF GetPixelAspect(IImageItem& image, int frame);

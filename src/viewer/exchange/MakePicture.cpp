@@ -94,7 +94,7 @@ void ShowVisiblePart(const IViewItem& copy, TransformationValues& values)
     const QSizeF content = GetContentSize(*image);
     QRectF whole({}, content);
     whole.moveCenter(QPointF(image->GetWidth(), image->GetHeight()) / 2);
-    const TTransformInfo tile = PlaceInView(*image, copy.GetFrameIndex(), values, copy.GetRenderSize());
+    const TTransformInfo tile = PlaceInView(copy, values, copy.GetRenderSize());
     const QRectF seen = tile.GetImageRect() & whole;
     const double part = std::max(seen.width() / content.width(), seen.height() / content.height());
     if (part <= 0)

@@ -2,6 +2,7 @@
 
 #include "data/container/PatientTree.h"
 #include "filters/framework/FilterSetting.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/DicomIdfrs.h"
@@ -65,19 +66,19 @@ std::optional<bool> ShowsRightBreast(IImageItem& image)
                                       : std::nullopt;
 }
 
-// In millimetres as it is shown; empty when it isn't known.
-QSizeF SizeOf(const IImageItem& image)
+// In millimetres, as rulers measure; empty when it isn't known.
+QSizeF SizeOf(const IViewItem& view)
 {
-    const QSizeF spacing = image.GetFrameFacts(0).pixelSpacing;
+    const auto image = view.GetImageItem();
+    const QSizeF spacing = PixelSizeOf(view);
     return spacing.isEmpty()
         ? QSizeF()
-        : QSizeF(image.GetWidth() * spacing.width(), image.GetHeight() * spacing.height());
+        : QSizeF(image->GetWidth() * spacing.width(), image->GetHeight() * spacing.height());
 }
 
 QSizeF SpacingOf(const IViewItem& view)
 {
-    const auto image = view.GetImageItem();
-    const QSizeF spacing = image ? image->GetFrameFacts(view.GetFrameIndex()).pixelSpacing : QSizeF();
+    const QSizeF spacing = PixelSizeOf(view);
     return spacing.isEmpty() ? QSizeF(1, 1) : spacing;
 }
 
@@ -152,7 +153,8 @@ TMammographyHelper::TMammographyHelper(IViewerWindow& window)
 {
     if (const auto gui = FindService<IGUIManager>())
         m_subscriptions.push_back(gui->AddObserver(this));
-    for (const std::string_view id : {filterid::Transformation, filterid::WindowLevel})
+    for (const std::string_view id :
+        {filterid::Transformation, filterid::WindowLevel, filterid::Measurements})
         if (const auto filter = FindFilter(id))
             m_subscriptions.push_back(filter->AddListener(this));
 }
@@ -264,7 +266,8 @@ std::vector<TMammographyHelper::Place> TMammographyHelper::FindPlaces() const
         places.push_back({.connection = area->GetConnection(),
             .partner = beside->GetConnection(),
             .orientation = isMirrored ? kMirrored : Orientation(),
-            .lean = isRight != isMirrored ? Lean::Right : Lean::Left}); // the chest wall is there
+            .lean = isRight != isMirrored ? Lean::Right : Lean::Left, // the chest wall is there
+            .pixelSize = PixelSizeOf(*ViewIn(area))});
     }
     return places;
 }
@@ -353,8 +356,7 @@ void TMammographyHelper::ShareRoom() const
     bool isKnown = true;
     for (const Place& place : m_places) {
         const auto view = ViewOf(place.connection);
-        const auto image = view ? view->GetImageItem() : nullptr;
-        const QSizeF size = image ? SizeOf(*image) : QSizeF();
+        const QSizeF size = view ? SizeOf(*view) : QSizeF();
         room = room.expandedTo(size);
         isKnown = isKnown && !size.isEmpty();
     }
@@ -377,8 +379,22 @@ void TMammographyHelper::FilterChanged(const std::shared_ptr<IFilterSetting>& se
         if (!view || view->FindFilterSetting(filter) != setting)
             continue;
         const QScopedValueRollback changing(m_isChanging, true);
-        return filter == filterid::Transformation ? FollowPlacement(place) : FollowWindow(place);
+        return filter == filterid::Transformation ? FollowPlacement(place)
+            : filter == filterid::Measurements    ? FollowCalibration(place)
+                                                  : FollowWindow(place);
     }
+}
+
+void TMammographyHelper::FollowCalibration(Place& place) const
+{
+    const auto view = ViewOf(place.connection);
+    const QSizeF pixelSize = PixelSizeOf(*view);
+    const auto setting = FindSetting<TLTransformationFS>(view);
+    if (!setting || std::exchange(place.pixelSize, pixelSize) == pixelSize)
+        return;
+    ShareRoom();
+    FollowPlacement(place);
+    setting->Changed(nullptr); // its room may have stayed
 }
 
 void TMammographyHelper::FollowPlacement(const Place& place) const

@@ -46,6 +46,7 @@ private:
         std::weak_ptr<ISeries2SAConnection> partner = {}; // of what hangs beside it
         Orientation orientation = {};
         Lean lean = Lean::None;
+        QSizeF pixelSize = {};  // millimetres; the user may calibrate it
         int windowRevision = 0; // of the window that the user has seen there last
     };
     struct ChosenLayout
@@ -73,6 +74,7 @@ private:
 
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
     void FollowPlacement(const Place& place) const;
+    void FollowCalibration(Place& place) const;
     void FollowWindow(Place& place);
 
     IViewerWindow& m_window;
