@@ -459,9 +459,16 @@ TEST_F(Hanging, MammogramsLieTheSameHoweverTheyHaveCome)
     GUIConfig().AutoRotateMammoImages = false;
 }
 
-TEST_F(Hanging, MammogramsStayEquallyLargeWhenOneIsCalibrated)
+TEST_F(Hanging, MammogramsStayEquallyLargeWhenOneIsCalibratedOrTurned)
 {
-    OpenFiles(MakeMammograms(m_folder, "2026", 0.5));
+    const QStringList files = MakeMammograms(m_folder, "2026", 0.5);
+    for (const QString& file : files) { // higher than wide, as detectors are
+        TDicomObject object;
+        object.LoadFromFile(file);
+        object.Data().SetInt(tag::Columns, 64);
+        object.SaveToFile(file);
+    }
+    OpenFiles(files);
     EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
     Press(kBothCraniocaudal);
     const auto expectEqual = [](const char* when) {
@@ -480,6 +487,13 @@ TEST_F(Hanging, MammogramsStayEquallyLargeWhenOneIsCalibrated)
     }
     GetLTransformFilter()->ZoomToRealSize(*ViewIn(0));
     expectEqual("in true size");
+
+    calibrate(0);
+    Press(kBothCraniocaudal);
+    GetLTransformFilter()->RotateLeft(*ViewIn(0));
+    expectEqual("turned by a quarter");
+    const TTransformInfo::Placement& placement = ViewIn(0)->GetTransformInfo()->GetPlacement();
+    EXPECT_LE(placement.scale * placement.imageSize.height(), placement.viewSize.width() + 1) << "cut off";
 }
 
 TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)

@@ -35,7 +35,7 @@ Interpolation ChooseInterpolation(
 QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
 {
     const double pixel = std::min(spacing.width(), spacing.height());
-    return values.room.isEmpty() || pixel <= 0 ? shape : values.orientation.Map(values.room) / pixel;
+    return values.room.isEmpty() || pixel <= 0 ? shape : values.room / pixel;
 }
 
 // As rulers measure. Those pictures that were made of one source keep its scale, though.

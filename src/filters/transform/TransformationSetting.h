@@ -23,7 +23,7 @@ struct TransformationValues
     Orientation orientation{};
     // Of images that are hung side by side, set by whoever places them
     Lean lean = Lean::None;
-    QSizeF room{};         // millimetres of the image that zoom 1 shows; empty: the whole image
+    QSizeF room{};         // millimetres across and down the screen that zoom 1 shows; empty: the whole image
     bool isChosen = false; // by the user, for every image that has the setting
     bool preview = false;  // a drag is going on: quick before beautiful
     // For enlarged images. Previews are interpolated as colours.

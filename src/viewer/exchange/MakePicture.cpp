@@ -118,7 +118,7 @@ void PlaceAnew(const IViewItem& copy, const BitmapExportOptions& options)
         if (options.setCenter)
             values.centre = {options.centerX, options.centerY};
         values.lean = Lean::None;
-        values.room = RoomOf(copy);
+        values.room = values.orientation.Map(RoomOf(copy));
     });
 }
 
@@ -218,7 +218,7 @@ QImage RenderWhole(IViewItem& copy, QSize size)
             values.zoomFactor = 1;
             values.centre = {};
             values.lean = Lean::None;
-            values.room = RoomOf(copy);
+            values.room = values.orientation.Map(RoomOf(copy));
         });
         settings.push_back(whole);
     }

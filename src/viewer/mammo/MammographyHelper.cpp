@@ -349,14 +349,15 @@ void TMammographyHelper::Release(const Place& place)
         });
 }
 
-// All are shown at one size from the start, however large their detectors were.
+// All are shown at one size and whole, however large their detectors were and however they are turned.
 void TMammographyHelper::ShareRoom() const
 {
     QSizeF room(0, 0);
     bool isKnown = true;
     for (const Place& place : m_places) {
         const auto view = ViewOf(place.connection);
-        const QSizeF size = view ? SizeOf(*view) : QSizeF();
+        const auto setting = FindSetting<TLTransformationFS>(view);
+        const QSizeF size = setting ? setting->GetValues().orientation.Map(SizeOf(*view)) : QSizeF();
         room = room.expandedTo(size);
         isKnown = isKnown && !size.isEmpty();
     }
@@ -379,9 +380,12 @@ void TMammographyHelper::FilterChanged(const std::shared_ptr<IFilterSetting>& se
         if (!view || view->FindFilterSetting(filter) != setting)
             continue;
         const QScopedValueRollback changing(m_isChanging, true);
-        return filter == filterid::Transformation ? FollowPlacement(place)
-            : filter == filterid::Measurements    ? FollowCalibration(place)
-                                                  : FollowWindow(place);
+        if (filter == filterid::WindowLevel)
+            return FollowWindow(place);
+        if (filter == filterid::Measurements)
+            return FollowCalibration(place);
+        ShareRoom(); // it may have been turned
+        return FollowPlacement(place);
     }
 }
 

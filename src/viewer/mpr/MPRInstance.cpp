@@ -277,7 +277,7 @@ void TMPRInstance::ShareRoom()
             onScreen = onScreen.expandedTo(zoom->GetValues().orientation.Map(m_picture.GetLargestFace()));
     for (const Plane& plane : m_planes)
         Adjust<TLTransformationFS>(*plane.view, filterid::Transformation,
-            [&](TransformationValues& values) { values.room = values.orientation.Map(onScreen); });
+            [&](TransformationValues& values) { values.room = onScreen; });
 }
 
 // The point where the planes meet stays in its place on the screen.
