@@ -527,7 +527,13 @@ TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)
 
     SeriesOf("1.4.2024.3.1")->Connect(Grid().GetSeriesArea(0));
     chooseWindow(1, 555);
-    EXPECT_EQ(windows(), "100 555 555 555") << "the prior study keeps its own";
+    EXPECT_EQ(windows(), QString("100 555 %1 400").arg(unchanged).toStdString())
+        << "compared with a prior study that no key has hung";
+    Press(kLeftWithPrior);
+    SeriesOf("1.4.2026.4.1")->Connect(Grid().GetSeriesArea(0));
+    SeriesOf("1.4.2026.2.1")->Connect(Grid().GetSeriesArea(2));
+    chooseWindow(1, 444);
+    EXPECT_EQ(windows(), "444 444 444 444") << "the prior study has left";
 
     Press(kBothOblique);
     Capture();

@@ -54,8 +54,3 @@ std::vector<MammoPlace> MammoLayout::GetPlaces() const
         result.push_back({place[0] == u'P', place[1].digitValue()});
     return result;
 }
-
-bool MammoLayout::HasPriors() const
-{
-    return std::ranges::any_of(GetPlaces(), &MammoPlace::isPrior);
-}

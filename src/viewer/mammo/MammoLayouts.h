@@ -28,7 +28,6 @@ struct MammoLayout
     bool isPixelForPixel = false;
 
     std::vector<MammoPlace> GetPlaces() const;
-    bool HasPriors() const;
 };
 
 std::span<const MammoLayout> MammoLayouts();

@@ -426,11 +426,16 @@ void TMammographyHelper::FollowWindow(Place& place)
     const int revision = from->GetUserRevision();
     const bool isNew = revision != 0 && revision != from->GetStoredRevision()
         && revision != std::exchange(place.windowRevision, revision);
-    if (!isNew || !GUIConfig().EnableMammoSync || (m_chosen && m_chosen->layout.HasPriors()))
+    const auto study = StudyOf(place.connection);
+    const bool isCompared = std::ranges::any_of(m_places, [&](const Place& other) {
+        const auto shown = StudyOf(other.connection);
+        return shown && shown != study;
+    });
+    if (!isNew || !GUIConfig().EnableMammoSync || isCompared)
         return;
     for (Place& other : m_places) {
         const auto to = FindSetting<TWindowLevelFS>(ViewOf(other.connection));
-        if (!to || to == from || StudyOf(other.connection) != StudyOf(place.connection))
+        if (!to || to == from)
             continue;
         EditValues(*to, nullptr, [&](WindowLevelValues& values) { TakeWindow(values, from->GetValues()); });
         other.windowRevision = to->GetUserRevision();
