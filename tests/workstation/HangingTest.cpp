@@ -544,6 +544,19 @@ TEST_F(Hanging, MammogramsKeepTheirWindowsUntilTheUserChangesThem)
     GUIConfig().EnableMammoSync = false;
 }
 
+TEST_F(Hanging, SeriesWithoutANumberComeLast)
+{
+    Store("1.7", {"MR", "20260307", "1", "", "Localizer"});
+    Store("1.7", {"MR", "20260307", "2", "2", "T2"});
+    Store("1.7", {"MR", "20260307", "3", "1", "T1"});
+    Open("1.7", LoadAllSeries);
+    EXPECT_EQ(Shown(), "1.7.20260307.3.1 1.7.20260307.2.1 1.7.20260307.1.1 -");
+    QStringList order; // of thumbnails, and of the next series
+    for (const auto& series : SeriesOf("1.7.20260307.1.1")->GetStudy()->GetReadAccess())
+        order << series->Get(0)->GetDataItem()->GetSOPInstanceUID();
+    EXPECT_EQ(order.join(' ').toStdString(), "1.7.20260307.3.1 1.7.20260307.2.1 1.7.20260307.1.1");
+}
+
 TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
 {
     OpenFiles(MakeMammograms(m_folder, "2026", 0.5));

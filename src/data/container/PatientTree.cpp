@@ -1,5 +1,6 @@
 #include "data/container/PatientTree.h"
 
+#include "foundation/dicom/SeriesOrder.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 
@@ -42,10 +43,10 @@ std::shared_ptr<TSeries> TStudy::GetOrAddByNumber(int key, const IImageItem& fir
     if (const auto known = Find(key))
         return known;
     const auto list = GetReadAccess();
-    const auto comesLater = [number = first.GetSeriesNumber().toInt()](const auto& other) {
+    const auto comesLater = [order = SeriesOrder(first.GetSeriesNumber())](const auto& other) {
         const auto instances = other->GetReadAccess();
         const auto image = instances.IsEmpty() ? nullptr : Supports<IImageItem>(instances[0]->GetDataItem());
-        return image && image->GetSeriesNumber().toInt() > number;
+        return image && SeriesOrder(image->GetSeriesNumber()) > order;
     };
     const auto series = MakeChild(key);
     Insert(static_cast<int>(std::ranges::find_if(list, comesLater) - list.begin()), series);

@@ -4,6 +4,7 @@
 #include "database/records/DBStudy.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/SeriesOrder.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -89,7 +90,7 @@ std::vector<FoundImage> FindImages(
         const TImageRecord& record = image.record;
         using Key = std::tuple<const QString&, int, QDate, const QString&, int, int, int, int, int>;
         return Key(record.patientName, record.patientDBID, record.studyDate, record.studyTime,
-            record.studyDBID, record.seriesNumber.toInt(), record.seriesDBID, image.instanceNumber,
+            record.studyDBID, SeriesOrder(record.seriesNumber), record.seriesDBID, image.instanceNumber,
             image.fileNumber);
     });
     return images;

@@ -4,6 +4,7 @@
 #include "data/container/StudyLoader.h"
 #include "data/items/DicomDataFactory.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/dicom/SeriesOrder.h"
 #include "foundation/texts/DisplayText.h"
 
 namespace {
@@ -32,21 +33,14 @@ HangableSeries Describe(const TImageRecord& record)
         .modality = record.modality.trimmed().toUpper()};
 }
 
-// Those without a number come last.
-int NumberOf(const HangableSeries& series)
-{
-    bool isNumber = false;
-    const int number = series.number.toInt(&isNumber);
-    return isNumber ? number : std::numeric_limits<int>::max();
-}
-
 void Sort(HangableStudies& studies)
 {
     std::ranges::sort(studies, [](const HangableStudy& a, const HangableStudy& b) {
         return a.date != b.date ? a.date > b.date : a.uid < b.uid;
     });
     for (HangableStudy& study : studies)
-        std::ranges::stable_sort(study.series, {}, NumberOf);
+        std::ranges::stable_sort(
+            study.series, {}, [](const HangableSeries& series) { return SeriesOrder(series.number); });
 }
 
 }
