@@ -1,4 +1,5 @@
 #include "acquisition/drivers/ScannerDriver.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
@@ -62,6 +63,18 @@ std::optional<InstanceRequest> RequestOf(const QString& message)
     return IsScannerMessage(message) ? std::optional(InstanceRequest::ScannerMessage) : std::nullopt;
 }
 
+// What is imported is taken from its place: nothing else may be.
+bool IsDicomImage(const QString& file)
+{
+    try {
+        TDicomObject object;
+        object.LoadFromFile(file);
+        return object.Data().HasValue(tag::SOPInstanceUID);
+    } catch (const Exception&) {
+        return false;
+    }
+}
+
 // Another program tells the running workstation something: "--message WM_VARIAN 0 1" that a scanner has an
 // image,
 // "--message WM_IMPORTFILE scan.dcm" to store one. Succeeds when the workstation has taken it over.
@@ -84,8 +97,8 @@ std::optional<int> SendMessage(int argc, char* argv[])
         if (message.isEmpty())
             return refuse(QStringLiteral("No file is named."));
         for (QString& file : message)
-            if (file = QFileInfo(file).absoluteFilePath(); !QFileInfo(file).isReadable())
-                return refuse(QStringLiteral("%1 can't be read.").arg(file));
+            if (file = QFileInfo(file).absoluteFilePath(); !IsDicomImage(file))
+                return refuse(QStringLiteral("%1 can't be read, or is no DICOM image.").arg(file));
     }
     return TInstanceChannel::Send(*request, message)
         ? EXIT_SUCCESS

@@ -64,6 +64,7 @@ TEST(Search, ConditionsFollowFromTheFields)
         {{.lastName = "Ab*"}, Node, "00100010=Ab*"},
         {{.lastName = "Ab, Cd"}, Database, "00100010=Ab*Cd*"},
         {{.lastName = "Ab,"}, Database, "00100010=Ab*"},
+        {{.lastName = "St. John, Ann"}, Database, "00100010=St.*John*Ann*"},
         {{.referringPhysician = "Ab, Cd, Dr."}, NodeWithDelimiter, "00080090=Ab*^Cd*Dr.*"},
         {{.firstName = "Cd"}, Node, "00100010=*Cd*"},
         {{.firstName = "Cd", .lastName = "Ab"}, Node, "00100010=Ab*Cd*"},

@@ -73,12 +73,14 @@ TIniFile FromPairs(const QString& content)
     return file;
 }
 
-// "Lumbar spine, lat." as codes may be written.
+// "Lumbar spine, lat." as codes may be written, and "Schädel" as "SCHADEL".
 QString CodeOf(const QString& text)
 {
     constexpr qsizetype kLongest = 16;
     static const QRegularExpression others(QStringLiteral("[^A-Z0-9_]+"));
-    return text.toUpper().replace(others, QStringLiteral(" ")).trimmed().left(kLongest).trimmed();
+    QString plain = text.toUpper().normalized(QString::NormalizationForm_KD);
+    plain.removeIf([](QChar c) { return c.isMark(); });
+    return plain.replace(others, QStringLiteral(" ")).trimmed().left(kLongest).trimmed();
 }
 
 }
@@ -144,6 +146,7 @@ void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double f
         image.SetInt(tag, std::llround(*number * factor));
     else if (vr == VR::DS && isKnown)
         image.SetFloat(tag, *number * factor);
-    else if (vr != VR::IS && vr != VR::DS && !value.isEmpty())
-        image.SetString(tag, vr == VR::CS ? CodeOf(value) : value);
+    else if (const QString kept = vr == VR::CS ? CodeOf(value) : value;
+             vr != VR::IS && vr != VR::DS && !kept.isEmpty())
+        image.SetString(tag, kept);
 }

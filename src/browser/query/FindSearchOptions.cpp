@@ -15,9 +15,10 @@ QString CollapseStars(QString text)
     return text;
 }
 
+// Lists show "ST.JOHN" as "St. John".
 QString WithStar(const QString& text)
 {
-    return text.trimmed() + u'*';
+    return text.trimmed().replace(QLatin1String(". "), QLatin1String(".*")) + u'*';
 }
 
 bool IsAny(const QString& text)
