@@ -262,6 +262,18 @@ TEST_F(FilmPrinter, ADeletedPrinterKeepsTheLockOfOthers)
     }
 }
 
+// The first program still knows the failed job of the printer that the second one has deleted.
+TEST_F(FilmPrinter, ANewFilmIsNotTakenForADeletedOne)
+{
+    REQUIRE_PROVIDER();
+    const TPeer peer = MakePeer(R"({"status": {"action": "C601"}})");
+    TDicomPrinter& first = Connect(peer);
+    ASSERT_TRUE(WaitForState(Print(), PrintJobState::Failed));
+    TDicomPrinter(first.GetParams()).RemoveQueue();
+    Print({2});
+    EXPECT_TRUE(WaitFor([&] { return peer.Received().contains("1-2.raw"); }));
+}
+
 TEST_F(FilmPrinter, WhatCouldNotBePrintedYetIsSentAfterARestart)
 {
     REQUIRE_PROVIDER();
@@ -322,7 +334,8 @@ TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)
     EXPECT_EQ(job.films.front().annotations[1], QString(255, 'b'));
     EXPECT_EQ(job.films.front().annotations[2], "Łódź");
     EXPECT_TRUE(job.films.front().images.empty());
-    EXPECT_EQ(job.session->GetString(tag::FilmSessionLabel), "0000000001");
-    EXPECT_NE(second.Session().GetString(tag::FilmSessionLabel), "0000000001");
+    const QString label = job.session->GetString(tag::FilmSessionLabel);
+    EXPECT_EQ(label, QFileInfo(file).baseName());
+    EXPECT_NE(second.Session().GetString(tag::FilmSessionLabel), label);
     EXPECT_EQ(QDir(folder.path()).entryList({"*.pj"}).size(), 1);
 }

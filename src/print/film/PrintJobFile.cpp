@@ -206,7 +206,8 @@ QString PrintJobStateName(PrintJobState state)
 TFilmSessionWriter::TFilmSessionWriter(const QString& folder)
 {
     QDir().mkpath(folder);
-    for (int number = 1;; ++number) {
+    // No name comes twice: another program may still know the deleted job that had it.
+    for (qint64 number = QDateTime::currentMSecsSinceEpoch() / 10;; ++number) {
         m_record.label = QStringLiteral("%1").arg(number, 10, 16, QChar(u'0')).toUpper();
         m_name = folder + u'/' + m_record.label;
         m_file.setFileName(m_name + kUnfinished);
