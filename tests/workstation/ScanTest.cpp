@@ -8,6 +8,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
+#include "data/container/StudyLoader.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
@@ -291,4 +292,17 @@ TEST_F(Scans, ScannerSettingsSayWhichValuesAreTooRareForAWindow)
     EXPECT_EQ(GetDisplayRangeOptions().pixelCountDivisor, 1000);
     ScanConfig().WindowLevelValue = 300;
     EXPECT_EQ(GetDisplayRangeOptions().pixelCountDivisor, 300);
+}
+
+TEST_F(Scans, FindTheWindowDividedForThem)
+{
+    ISeriesGrid& grid = GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
+    grid.SetLayout(4, 2); // for the images of a former patient
+    const ScanOrder order = Enter("Hand", "77");
+    for (int scan = 0; scan < 2; ++scan) {
+        Scan(order);
+        EXPECT_FALSE(grid.GetSeriesArea(scan)->IsEmpty());
+        EXPECT_EQ(grid.GetSeriesAreaCount(), 2);
+    }
+    CloseFormerPatients(GetDataContainer2());
 }

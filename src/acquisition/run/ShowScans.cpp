@@ -20,6 +20,7 @@
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
+#include "viewer/protocols/LayoutManager.h"
 
 namespace {
 
@@ -96,6 +97,7 @@ void Load(const QString& file, int windowTag)
     for (int tries = 0; tries < kTries && !isThere; ++tries) {
         const auto action = TLoadAction::CreateForFiles({file});
         action->SetWindowTag(windowTag);
+        action->SetOnFirstItem(HangFirst);
         const LoadItem item{.fileName = file,
             .action = action,
             .options = {OriginOfScan(file), DataItemOption::NoHangingProtocol}};
