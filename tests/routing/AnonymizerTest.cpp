@@ -193,10 +193,12 @@ TEST(Anonymizer, MeasurementsStayOtherOverlaysGo)
     drawing.fill(Qt::white);
     ASSERT_TRUE(PutOverlay(data, drawing)); // of another program, or with a typed text
     ASSERT_TRUE(PutOverlay(data, drawing, kMeasurementsLabel));
+    data.SetString(0x60020022, "of Jane"); // a description, which we don't write
     Anonymize(data, "key");
     EXPECT_FALSE(data.Find(tag::OverlayData));
     EXPECT_EQ(data.GetInt(0x60020010), 8);
     EXPECT_TRUE(data.Find(0x60023000));
+    EXPECT_FALSE(data.Find(0x60020022));
 }
 
 // The patient bears a word of the standard.

@@ -21,11 +21,15 @@ bool IsCurveOrOverlay(DicomTag tag)
     return family == 0x50 || family == 0x60;
 }
 
-// Drawn by our export, without a text that somebody typed.
+// Drawn by our export, without a text that somebody typed. Others may have added more to the group.
 bool IsMeasurementOverlay(const TDataset& data, DicomTag tag)
 {
     constexpr DicomTag kGroup = 0xFFFF0000;
-    return TagGroup(tag) >> 8 == 0x60
+    static constexpr DicomTag kDrawn[] = {tag::OverlayRows, tag::OverlayColumns, tag::OverlayType,
+        tag::OverlayOrigin, tag::OverlayBitsAllocated, tag::OverlayBitPosition, tag::OverlayLabel,
+        tag::OverlayData};
+    const auto isSame = [&](DicomTag drawn) { return TagElement(drawn) == TagElement(tag); };
+    return TagGroup(tag) >> 8 == 0x60 && std::ranges::any_of(kDrawn, isSame)
         && data.GetString((tag & kGroup) | (tag::OverlayLabel & ~kGroup)) == kMeasurementsLabel;
 }
 
