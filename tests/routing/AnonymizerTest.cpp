@@ -37,7 +37,8 @@ constexpr char kHide[] = R"(
 import io, sys, numpy, pydicom
 from PIL import Image
 from pydicom.encaps import encapsulate
-from pydicom.uid import JPEGBaseline8Bit, JPEG2000Lossless
+from pydicom.pixel_data_handlers.rle_handler import rle_encode_frame
+from pydicom.uid import ExplicitVRLittleEndian, JPEGBaseline8Bit, JPEG2000Lossless, MPEG4HP41, RLELossless
 folder = sys.argv[1] + '/'
 data = pydicom.dcmread(sys.argv[2])
 y, x = numpy.mgrid[0:40, 0:60]
@@ -88,6 +89,14 @@ save('overlay.dcm', ((x * 60 + y) | numpy.array(letters).astype('uint16') << 13)
 overlay = pydicom.dcmread(folder + 'overlay.dcm')
 overlay.BitsStored, overlay.HighBit = 12, 11
 overlay.save_as(folder + 'overlay.dcm')
+grey = numpy.array(picture)
+save('behind.dcm', grey.tobytes() + b'Erika ', ExplicitVRLittleEndian, 8)
+save('runs.dcm', rle_encode_frame(grey) + b'Erika ', RLELossless, 8)
+save('runbits.dcm', rle_encode_frame(overlay.pixel_array), RLELossless, 16)
+runs = pydicom.dcmread(folder + 'runbits.dcm')
+runs.BitsStored, runs.HighBit = 12, 11
+runs.save_as(folder + 'runbits.dcm')
+save('video.dcm', b'\0\0\0\x18ftypisom\0\0\0\0isommp42\0\0\0\x16udta\0\0\0\x0e\xa9namErika ', MPEG4HP41, 8)
 )";
 
 // Prints whether the second file still has the picture of the first one, and what else lies in its pixel
@@ -173,7 +182,8 @@ TEST(Anonymizer, NothingIsHiddenInThePixels)
 {
     const QTemporaryDir folder;
     RunPython(kHide, {folder.path(), PydicomFile("CT_small.dcm")});
-    for (const char* name : {"photo", "pair", "scans", "wavelets", "tiles", "file", "overlay"}) {
+    for (const char* name : {"photo", "pair", "scans", "wavelets", "tiles", "file", "overlay", "behind",
+             "runs", "runbits"}) {
         const QString source = folder.filePath(QLatin1String(name) + ".dcm");
         const QString target = folder.filePath("anonymous.dcm");
         EXPECT_NE(RunPython(kCompare, {source, source}), "") << name << " hides nothing";
@@ -183,6 +193,10 @@ TEST(Anonymizer, NothingIsHiddenInThePixels)
         image.SaveToFile(target);
         EXPECT_EQ(RunPython(kCompare, {source, target}), "") << name;
     }
+    TDicomObject video; // may have a title, and whatever is heard
+    video.LoadFromFile(folder.filePath("video.dcm"));
+    video.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.77.1.1.1");
+    EXPECT_THROW(Anonymize(video.Data(), "key"), ENeverAnonymous);
 }
 
 TEST(Anonymizer, MeasurementsStayOtherOverlaysGo)

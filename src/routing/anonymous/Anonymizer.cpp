@@ -254,8 +254,8 @@ bool OftenHasLetters(const QString& sopClass)
 
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)
 {
+    RemovePixelSecrets(data); // first: whoever looks at a video would be asked in vain
     Check(data, areLettersChecked);
-    RemovePixelSecrets(data);
     QString name = data.GetString(tag::PatientName);
     if (IsAnonymous(data)) {
         Profile({}, FindMentions(data)).Apply(data);

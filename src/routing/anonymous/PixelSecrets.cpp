@@ -1,6 +1,7 @@
 #include "routing/anonymous/PixelSecrets.h"
 
-#include "platform/Exception.h"
+#include "data/codecs/PrivateCompression.h"
+#include "routing/anonymous/Anonymizer.h"
 
 #include <QtEndian>
 
@@ -55,6 +56,19 @@ bool IsJpeg2000File(QByteArrayView frame)
 bool IsPicture(QByteArrayView frame)
 {
     return IsJpeg(frame) || IsJpeg2000(frame) || IsJpeg2000File(frame);
+}
+
+// Run lengths begin with the number of their parts, and where each of those begins.
+constexpr qsizetype kRunsHeader = 64;
+constexpr int kMostParts = 15;
+
+bool IsRunLengths(QByteArrayView frame)
+{
+    if (frame.size() < kRunsHeader)
+        return false;
+    const auto count = qFromLittleEndian<std::uint32_t>(frame.data());
+    return count >= 1 && count <= kMostParts
+        && qFromLittleEndian<std::uint32_t>(frame.data() + 4) == kRunsHeader;
 }
 
 // Each begins with this byte, in JPEG and in JPEG 2000.
@@ -236,7 +250,7 @@ std::vector<std::vector<Fragment>> FramesOf(const QByteArray& value, std::size_t
     const std::vector<Fragment> fragments = FragmentsOf(value);
     const auto begins = [&](const Fragment& fragment) {
         const QByteArrayView bytes = QByteArrayView(value).sliced(fragment.begin, fragment.size);
-        return fragments.size() == count || (count > 1 && IsPicture(bytes));
+        return fragments.size() == count || (count > 1 && (IsPicture(bytes) || IsRunLengths(bytes)));
     };
     std::vector<std::vector<Fragment>> frames;
     for (const Fragment& fragment : fragments) {
@@ -260,25 +274,6 @@ QByteArray Join(const QByteArray& value, const std::vector<Fragment>& parts)
     return frame;
 }
 
-// Answers whether there was something.
-bool CleanFrames(QByteArray& value, std::size_t count)
-{
-    bool isChanged = false;
-    for (const std::vector<Fragment>& parts : FramesOf(value, count)) {
-        const QByteArray frame = Join(value, parts);
-        if (!IsPicture(frame))
-            continue; // run lengths and the like hold nothing but pixels
-        const QByteArray clean = WithoutNotes(frame);
-        isChanged |= clean != frame;
-        const char* source = clean.constData();
-        for (const Fragment& part : parts) {
-            std::memcpy(value.data() + part.begin, source, part.size);
-            source += part.size;
-        }
-    }
-    return isChanged;
-}
-
 // Where the grey value lies in a word that has room for more.
 struct ValueBits
 {
@@ -295,6 +290,93 @@ std::optional<ValueBits> FindSpareBits(const TDataset& data)
     const bool hasSpareBits = (allocated == 8 || allocated == 16) && stored > 0 && stored < allocated
         && high >= stored - 1 && high < allocated;
     return hasSpareBits ? std::optional(ValueBits{allocated, stored, high}) : std::nullopt;
+}
+
+// Changes the bytes of one part of the run lengths: each holds the same byte of all samples of one colour.
+// What lies behind the last pixel is blanked.
+template <class CleanByte> void CleanRuns(std::span<char> part, std::int64_t pixels, CleanByte cleanByte)
+{
+    std::size_t at = 0;
+    while (pixels > 0 && at < part.size()) {
+        const int head = std::int8_t(part[at++]);
+        if (head == -128)
+            continue; // stands for nothing
+        const bool isRepeated = head < 0;
+        const std::int64_t length = isRepeated ? 1 - head : 1 + head;
+        const std::size_t stored = std::min<std::size_t>(
+            isRepeated ? 1 : std::size_t(std::min(length, pixels)), part.size() - at);
+        for (char& byte : part.subspan(at, stored))
+            byte = cleanByte(byte);
+        at += stored;
+        pixels -= length;
+    }
+    std::ranges::fill(part.subspan(at), '\0');
+}
+
+// The byte without the bits that belong to no grey value. Its place counts from the lowest one of the word.
+std::uint8_t CleanByteOfWord(std::uint8_t byte, int place, const ValueBits& bits, const TDataset& data)
+{
+    const int shift = 8 * place;
+    const std::uint32_t mask = ((1u << bits.stored) - 1) << (bits.high + 1 - bits.stored);
+    const std::uint32_t above = ~((1u << (bits.high + 1)) - 1);
+    const auto padding = std::uint32_t(data.GetInt(tag::PixelPaddingValue));
+    if (byte == std::uint8_t(padding >> shift))
+        return byte; // may lie outside of what an image can hold
+    const bool isNegative = data.GetInt(tag::PixelRepresentation) == 1
+        && (std::uint32_t{byte} << shift & 1u << bits.high) != 0;
+    return std::uint8_t((byte & mask >> shift) | (isNegative ? above >> shift : 0));
+}
+
+QByteArray CleanRunLengths(const QByteArray& frame, const TDataset& data)
+{
+    const auto count = int(NumberAt(frame, 0));
+    const int bytes = std::max(int(data.GetInt(tag::BitsAllocated)) / 8, 1);
+    const std::int64_t pixels = data.GetInt(tag::Rows) * data.GetInt(tag::Columns);
+    const std::optional<ValueBits> bits = FindSpareBits(data);
+    QByteArray clean = frame;
+    std::fill(clean.begin() + 4 * (count + 1), clean.begin() + kRunsHeader, '\0');
+    for (int i = 0; i < count; ++i) {
+        const qsizetype begin = NumberAt(frame, 4 * (i + 1));
+        const qsizetype end = i + 1 < count ? qsizetype(NumberAt(frame, 4 * (i + 2))) : frame.size();
+        if (begin > end || end > frame.size())
+            RaiseDamaged();
+        std::array<char, 256> cleanBytes;
+        for (int byte = 0; byte < 256; ++byte)
+            cleanBytes[byte] =
+                char(bits ? CleanByteOfWord(std::uint8_t(byte), bytes - 1 - i % bytes, *bits, data) : byte);
+        CleanRuns(std::span(clean.data() + begin, end - begin), pixels,
+            [&](char byte) { return cleanBytes[std::uint8_t(byte)]; });
+    }
+    return clean;
+}
+
+// The frame without what lies beside its pixels.
+QByteArray CleanFrame(const QByteArray& frame, const TDataset& data)
+{
+    if (IsPicture(frame))
+        return WithoutNotes(frame);
+    if (IsRunLengths(frame))
+        return CleanRunLengths(frame, data);
+    if (frame.isEmpty() || IsBzipFrame(BytesOf(frame)))
+        return frame; // holds nothing but pixels
+    throw ENeverAnonymous(QStringLiteral("A video can't be made anonymous."));
+}
+
+// Answers whether there was something.
+bool CleanFrames(QByteArray& value, const TDataset& data)
+{
+    bool isChanged = false;
+    for (const std::vector<Fragment>& parts : FramesOf(value, CountFrames(data))) {
+        const QByteArray frame = Join(value, parts);
+        const QByteArray clean = CleanFrame(frame, data);
+        isChanged |= clean != frame;
+        const char* source = clean.constData();
+        for (const Fragment& part : parts) {
+            std::memcpy(value.data() + part.begin, source, part.size);
+            source += part.size;
+        }
+    }
+    return isChanged;
 }
 
 // Answers whether there was something.
@@ -319,6 +401,14 @@ bool CleanWords(QByteArray& value, int stored, int high, bool isSigned, std::int
     return isChanged;
 }
 
+// How many bytes all pixels take when they aren't compressed; 0 when the image doesn't tell.
+std::int64_t SizeOfPixels(const TDataset& data)
+{
+    const std::int64_t samples = data.GetInt(tag::Rows) * data.GetInt(tag::Columns)
+        * data.GetInt(tag::SamplesPerPixel, 1) * std::int64_t(CountFrames(data));
+    return (samples * data.GetInt(tag::BitsAllocated) + 7) / 8;
+}
+
 }
 
 bool MayHideInCompression(const TDataset& data)
@@ -330,7 +420,7 @@ bool MayHideInCompression(const TDataset& data)
     const QByteArray& value = pixels->GetRawData();
     return std::ranges::any_of(FramesOf(value, CountFrames(data)), [&](const std::vector<Fragment>& parts) {
         const QByteArray frame = Join(value, parts);
-        return !IsPicture(frame) || PrecisionOf(frame) > bits->stored;
+        return IsBzipFrame(BytesOf(frame)) || (IsPicture(frame) && PrecisionOf(frame) > bits->stored);
     });
 }
 
@@ -340,18 +430,26 @@ bool RemovePixelSecrets(TDataset& data)
     if (!pixels)
         return false;
     const std::optional<ValueBits> bits = FindSpareBits(data);
-    if (!pixels->IsEncapsulated() && !bits)
+    const std::int64_t size = SizeOfPixels(data);
+    const bool hasMore = size > 0 && std::int64_t(pixels->GetValueLength()) > size;
+    if (!pixels->IsEncapsulated() && !bits && !hasMore)
         return false;
     QByteArray value = pixels->GetRawData();
     bool isChanged = false;
     if (pixels->IsEncapsulated()) {
-        isChanged = CleanFrames(value, CountFrames(data));
+        isChanged = CleanFrames(value, data);
     } else {
         const bool isSigned = data.GetInt(tag::PixelRepresentation) == 1;
         const std::int64_t padding = data.GetInt(tag::PixelPaddingValue);
-        isChanged = bits->allocated == 8
-            ? CleanWords<std::uint8_t>(value, bits->stored, bits->high, isSigned, padding)
-            : CleanWords<std::uint16_t>(value, bits->stored, bits->high, isSigned, padding);
+        if (hasMore) {
+            const auto isBlank = [](char byte) { return byte == 0; };
+            isChanged = !std::all_of(value.cbegin() + size, value.cend(), isBlank);
+            std::fill(value.begin() + size, value.end(), '\0');
+        }
+        if (bits)
+            isChanged |= bits->allocated == 8
+                ? CleanWords<std::uint8_t>(value, bits->stored, bits->high, isSigned, padding)
+                : CleanWords<std::uint16_t>(value, bits->stored, bits->high, isSigned, padding);
     }
     if (isChanged)
         pixels->SetRawData(std::move(value));
