@@ -97,6 +97,11 @@ runs = pydicom.dcmread(folder + 'runbits.dcm')
 runs.BitsStored, runs.HighBit = 12, 11
 runs.save_as(folder + 'runbits.dcm')
 save('video.dcm', b'\0\0\0\x18ftypisom\0\0\0\0isommp42\0\0\0\x16udta\0\0\0\x0e\xa9namErika ', MPEG4HP41, 8)
+at = jpeg().index(b'\xff\xdb') # between two segments
+save('stray.dcm', jpeg()[:at] + b'Erika ' + jpeg()[at:], JPEGBaseline8Bit, 8)
+at = file.index(b'jp2c') - 4 # a box that tells its length in 64 bits
+save('long.dcm', file[:at] + b'\0\0\0\1jp2c' + (len(file) - at + 8).to_bytes(8, 'big') + file[at + 8:],
+    JPEG2000Lossless, 8)
 )";
 
 // Prints whether the second file still has the picture of the first one, and what else lies in its pixel
@@ -183,7 +188,7 @@ TEST(Anonymizer, NothingIsHiddenInThePixels)
     const QTemporaryDir folder;
     RunPython(kHide, {folder.path(), PydicomFile("CT_small.dcm")});
     for (const char* name : {"photo", "pair", "scans", "wavelets", "tiles", "file", "overlay", "behind",
-             "runs", "runbits"}) {
+             "runs", "runbits", "stray", "long"}) {
         const QString source = folder.filePath(QLatin1String(name) + ".dcm");
         const QString target = folder.filePath("anonymous.dcm");
         EXPECT_NE(RunPython(kCompare, {source, source}), "") << name << " hides nothing";

@@ -111,6 +111,15 @@ qsizetype FindEndOfScan(QByteArrayView frame, qsizetype at)
     return frame.size();
 }
 
+// Some devices leave bytes between two segments, which decoders skip up to the next marker.
+qsizetype FindNextMarker(QByteArrayView frame, qsizetype at)
+{
+    for (at = frame.indexOf(kMark, at); at >= 0 && at + 1 < frame.size(); at = frame.indexOf(kMark, at + 1))
+        if (frame[at + 1] != 0)
+            return at;
+    return frame.size();
+}
+
 // A part of a tile tells its length, unless it is the last one.
 qsizetype FindEndOfTile(QByteArrayView frame, qsizetype begin)
 {
@@ -140,7 +149,14 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
     qsizetype endOfTile = 0;
     for (qsizetype at = kMarkerSize; at + kMarkerSize <= frame.size();) {
         const auto code = std::uint8_t(frame[at + 1]);
-        if (frame[at] != kMark) {
+        const bool isMarker = frame[at] == kMark && (isJpeg2000 || code != 0);
+        const qsizetype next = isMarker || isJpeg2000 ? at : FindNextMarker(frame, at);
+        if (!isMarker && next > at && next < frame.size()) {
+            segments.push_back({marker::Comment, frame.sliced(at, next - at)});
+            at = next;
+            continue;
+        }
+        if (!isMarker) {
             if (!hasPixels)
                 RaiseDamaged();
             segments.push_back({marker::End, frame.sliced(at)}); // the marker was forgotten
@@ -176,15 +192,22 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
 // The file consists of boxes. Those that the picture doesn't need count as comments.
 std::vector<Segment> SegmentsOfFile(QByteArrayView file)
 {
-    constexpr qsizetype kHeader = 8; // length and kind
+    constexpr qsizetype kHeader = 8;     // length and kind
+    constexpr qsizetype kLongHeader = 16; // with another length of 64 bits
     std::vector<Segment> segments;
     for (qsizetype at = 0; at + kHeader <= file.size();) {
-        const qsizetype told = qFromBigEndian<std::uint32_t>(file.data() + at);
-        const qsizetype length = told == 0 ? file.size() - at : told; // the last one needn't tell
-        if (length < kHeader || at + length > file.size())
+        qsizetype header = kHeader;
+        qsizetype length = qFromBigEndian<std::uint32_t>(file.data() + at);
+        if (length == 1 && at + kLongHeader <= file.size()) {
+            header = kLongHeader;
+            length = qFromBigEndian<qint64>(file.data() + at + kHeader);
+        } else if (length == 0) { // the last one needn't tell
+            length = file.size() - at;
+        }
+        if (length < header || length > file.size() - at)
             RaiseDamaged();
         const QByteArrayView kind = file.sliced(at + 4, 4);
-        const QByteArrayView content = file.sliced(at + kHeader, length - kHeader);
+        const QByteArrayView content = file.sliced(at + header, length - header);
         if (kind == "jp2c")
             std::ranges::copy(SegmentsOf(content), std::back_inserter(segments));
         else if (kind != "jP  " && kind != "ftyp" && kind != "jp2h")
