@@ -312,4 +312,5 @@ TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)
             else
                 EXPECT_NO_THROW(Anonymize(*data, "key", isChecked)) << kind.sopClass;
         }
+    EXPECT_TRUE(OftenHasLetters({})) << "of a row that is older than the column";
 }

@@ -757,8 +757,12 @@ TEST_F(SendQueue, PicturesThatACorrectionBringsAreNotSentWithLettersThatNobodyHa
         for (const char* table : {"dicsendjob", "dicinstance", "dicseries", "dicstud", "dicpat"})
             TSqlQuery(GetConnection(), QStringLiteral("DELETE FROM ") + QLatin1String(table)).Exec();
         const QString instance = QStringLiteral("1.%1.").arg(++number);
-        Store({.patientName = ann.name, .patientID = ann.id, .study = study,
-            .series = QLatin1String(study) + ".8", .instance = instance + "1", .others = ultrasound});
+        Store({.patientName = ann.name,
+            .patientID = ann.id,
+            .study = study,
+            .series = QLatin1String(study) + ".8",
+            .instance = instance + "1",
+            .others = ultrasound});
         Store({.instance = instance + "2", .others = ultrasound});
         TSendJobRequest request = JobFor(keys);
         request.protocol = JobProtocol{.anonymize = true, .areLettersChecked = true}.Pack();

@@ -228,7 +228,8 @@ void Check(const TDataset& data, bool areLettersChecked)
     const QString hasLetters = data.GetString(tag::BurnedInAnnotation).toUpper();
     if (hasLetters == u"YES")
         throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
-    if (OftenHasLetters(data.GetString(tag::SOPClassUID)) && hasLetters != u"NO" && !areLettersChecked)
+    const QString sopClass = data.GetString(tag::SOPClassUID);
+    if (!sopClass.isEmpty() && OftenHasLetters(sopClass) && hasLetters != u"NO" && !areLettersChecked)
         throw EAbort(Text(text::LettersInPictures));
 }
 
@@ -248,8 +249,9 @@ bool OftenHasLetters(const QString& sopClass)
         "1.2.840.10008.5.1.4.1.1.77.1.5.2", // photos of eyes
     };
     const QString branch = sopClass + u'.';
-    return std::ranges::any_of(
-        kClasses, [&](const char* uid) { return branch.startsWith(QLatin1String(uid) + u'.'); });
+    return sopClass.isEmpty() || std::ranges::any_of(kClasses, [&](const char* uid) {
+        return branch.startsWith(QLatin1String(uid) + u'.');
+    });
 }
 
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)

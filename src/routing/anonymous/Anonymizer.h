@@ -19,7 +19,8 @@ class ENeverAnonymous : public EAbort
 };
 
 // Images of this kind often have the patient's name in the picture: ultrasound, photos, screenshots. Newer
-// kinds of ultrasound and the like are branches of the older ones.
+// kinds of ultrasound and the like are branches of the older ones. An image whose row in the database doesn't
+// tell its kind may be of these, too.
 bool OftenHasLetters(const QString& sopClass);
 
 QString NewAnonymizerKey();

@@ -192,7 +192,7 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
 // The file consists of boxes. Those that the picture doesn't need count as comments.
 std::vector<Segment> SegmentsOfFile(QByteArrayView file)
 {
-    constexpr qsizetype kHeader = 8;     // length and kind
+    constexpr qsizetype kHeader = 8;      // length and kind
     constexpr qsizetype kLongHeader = 16; // with another length of 64 bits
     std::vector<Segment> segments;
     for (qsizetype at = 0; at + kHeader <= file.size();) {
@@ -326,8 +326,8 @@ template <class CleanByte> void CleanRuns(std::span<char> part, std::int64_t pix
             continue; // stands for nothing
         const bool isRepeated = head < 0;
         const std::int64_t length = isRepeated ? 1 - head : 1 + head;
-        const std::size_t stored = std::min<std::size_t>(
-            isRepeated ? 1 : std::size_t(std::min(length, pixels)), part.size() - at);
+        const std::size_t stored =
+            std::min<std::size_t>(isRepeated ? 1 : std::size_t(std::min(length, pixels)), part.size() - at);
         for (char& byte : part.subspan(at, stored))
             byte = cleanByte(byte);
         at += stored;
@@ -345,8 +345,8 @@ std::uint8_t CleanByteOfWord(std::uint8_t byte, int place, const ValueBits& bits
     const auto padding = std::uint32_t(data.GetInt(tag::PixelPaddingValue));
     if (byte == std::uint8_t(padding >> shift))
         return byte; // may lie outside of what an image can hold
-    const bool isNegative = data.GetInt(tag::PixelRepresentation) == 1
-        && (std::uint32_t{byte} << shift & 1u << bits.high) != 0;
+    const bool isNegative =
+        data.GetInt(tag::PixelRepresentation) == 1 && (std::uint32_t{byte} << shift & 1u << bits.high) != 0;
     return std::uint8_t((byte & mask >> shift) | (isNegative ? above >> shift : 0));
 }
 
