@@ -697,6 +697,11 @@ TEST_F(SendQueue, AReportThatComesLastDoesNotSendTheAnonymousImagesAgain)
             .others = {{tag::SOPClassUID, QStringLiteral("1.2.840.10008.5.1.4.1.1.") + kind}}});
         EXPECT_FALSE(AddRestOfStudy(request, GetConnection())) << kind;
     }
+    Store({.instance = "1.9"});
+    TSqlQuery(GetConnection(),
+        "UPDATE dicinstance SET tag00020010 = '1.2.840.10008.1.2.4.102' WHERE tag00080018 = '1.9'")
+        .Exec();
+    EXPECT_FALSE(AddRestOfStudy(request, GetConnection())) << "a video";
     Store({.instance = "1.2"});
     EXPECT_TRUE(AddRestOfStudy(request, GetConnection()));
 }
@@ -870,6 +875,19 @@ TEST_F(SendQueue, AnonymousImagesHideNothingInTheirSpareBitsHoweverTheyAreCompre
             sent.LoadFromFile(plain);
             EXPECT_TRUE(sent.ReadFrameBytes(0) == grey) << syntax << ' ' << compression;
         }
+    }
+
+    // Run lengths stay as they are: the program has no decoder for them.
+    RunPython("import sys, pydicom; data = pydicom.dcmread(sys.argv[1]); "
+              "data.compress(pydicom.uid.RLELossless); data.save_as(sys.argv[2])",
+        {source, stored});
+    for (const int compression : {0, 1}) {
+        const TOutgoingCopy copy(stored, FormOf({.compression = compression, .anonymize = true}, "key"));
+        EXPECT_EQ(RunPython("import sys, pydicom; data = pydicom.dcmread(sys.argv[1]); "
+                            "print(data.pixel_array.astype('<u2').tobytes().hex(), end='')",
+                      {copy.GetPath()}),
+            grey.toHex())
+            << compression;
     }
 }
 
