@@ -353,11 +353,11 @@ TEST_F(Makers, FurtherPagesAreToldOf)
 TEST_F(Makers, ImagesThatHaveComeMayBeAnnouncedLate)
 {
     SetType(12);
-    WriteNow(
-        "scan.sh", "cd \"${0%/*}\"; printf 'Width=2\\nHeight=1\\n' >images/a.ini; printf abcd >images/a.dat");
+    WriteNow("scan.sh",
+        "cd \"${0%/*}/images\"; for i in a b; do printf 'Width=2\\nHeight=1\\n' >$i.ini; printf abcd >$i.dat; done");
     Scan();
-    EXPECT_EQ(files.size(), 1);
-    for (const int messages : {0, 1}) { // after the second news an image is missing
+    EXPECT_EQ(files.size(), 2);
+    for (const int messages : {0, 0, 1}) { // after the third news an image is missing
         order.scanner.program.clear();
         scanner.Scan(order);
         ASSERT_TRUE(WaitFor([this] { return !scanner.IsBusy(); }));

@@ -110,6 +110,8 @@ void TScanner::Scan(const ScanOrder& order)
         throw Exception(QStringLiteral("The image folder of the scanner isn't set up."));
     m_stop = {};
     m_hasImages = false;
+    if (!order.scanner.program.isEmpty())
+        m_untold = 0;
     m_run = std::make_unique<TScanRun>(driver, order);
     connect(m_run.get(), &TScanRun::Done, this, [this] { Guarded([this] { ProgramEnded(); }); });
     connect(m_run.get(), &TScanRun::Failed, this, [this](const QString& text) {
@@ -307,18 +309,19 @@ void TScanner::FetchImages(bool isLast)
     const TScanRun& run = *m_run;
     Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(), words = run.GetLastWords(),
                 stop = m_stop.get_token()] {
-        const bool hasImages = Import(driver, order, order.scanner.imageFolder, stop);
+        const int images = Import(driver, order, order.scanner.imageFolder, stop);
         RunInMainThread([=, this, &driver] {
             if (stop.stop_requested())
                 return;
-            m_hasImages |= hasImages;
-            if (hasImages)
+            const bool isStarted = !order.scanner.program.isEmpty();
+            const bool isLateNews = !isStarted && m_untold > 0;
+            m_untold += isStarted ? images : -1;
+            m_hasImages |= images > 0;
+            if (images > 0)
                 m_known = StudyOf(order);
             if (!isLast)
                 return;
             EndRun();
-            const bool isStarted = !order.scanner.program.isEmpty();
-            const bool isLateNews = std::exchange(m_mayBeAnnounced, isStarted && m_hasImages) && !isStarted;
             if (!m_hasImages && !isLateNews)
                 ShowMessage((NothingFound(driver, order.scanner.imageFolder) + QStringLiteral("\n\n") + words)
                                 .trimmed(),
@@ -400,7 +403,7 @@ void TScanner::ImportBackup(const ScanOrder& order, const ScanBackup& backup)
     });
 }
 
-bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const QString& folder,
+int TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const QString& folder,
     const std::stop_token& stop) const
 {
     ImportedScans images;
@@ -415,5 +418,5 @@ bool TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const
     }
     if (!images.problems.isEmpty())
         Tell(JoinFirst(images.problems));
-    return !images.files.isEmpty() || !images.problems.isEmpty();
+    return int(images.files.size() + images.problems.size());
 }

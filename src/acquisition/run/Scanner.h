@@ -59,8 +59,8 @@ Q_SIGNALS:
 private:
     void Enqueue(std::function<void()> job);
     bool ClearFolder(const ScannerDriver& driver, const ScanOrder& order) const;
-    // Answers whether there were any images.
-    bool Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
+    // Answers how many images there were.
+    int Import(const ScannerDriver& driver, const ScanOrder& order, const QString& folder,
         const std::stop_token& stop) const;
     void TurnTo(const ScanOrder& order);
     void TakeOver(ScanOrder order);
@@ -78,7 +78,7 @@ private:
     // Tells other workstations, which may use the same folder, that images of a patient come there.
     std::shared_ptr<QLockFile> m_folderLock;
     bool m_hasImages = false;        // for the patient of the run
-    bool m_mayBeAnnounced = false;   // images that a program has brought may be told of after its end
+    int m_untold = 0;                // images of a program that it may tell of after its end, one by one
     std::pair<QString, int> m_known; // the study that had the last images, by its database
     // Whose the images in the folder are: nothing is fetched before the answer, whatever the program tells.
     bool m_isAsking = false;
