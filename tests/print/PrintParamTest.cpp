@@ -76,6 +76,21 @@ TEST_F(PrinterFile, TwoProgramsKeepWhatEachHasChanged)
     EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), chosen);
 }
 
+// Else the films of the one would go to the address of the other.
+TEST_F(PrinterFile, TwoProgramsAddNoPrinterUnderOneName)
+{
+    const auto first = Load();
+    const auto second = Load();
+    TPrintParam params("Lab");
+    params.host = "ct-room";
+    first->AddPrinter(params);
+    EXPECT_FALSE(second->IsNameFree("lab"));
+    params.host = "ward";
+    EXPECT_THROW(second->AddPrinter(params), Exception);
+    EXPECT_TRUE(second->GetPrinters().empty());
+    EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams().host, "ct-room");
+}
+
 TEST_F(PrinterFile, OneBadValueLeavesTheRest)
 {
     m_files.Write(kFile,

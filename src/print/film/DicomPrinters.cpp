@@ -17,6 +17,11 @@ namespace {
 
 const QString kLogSource = QStringLiteral("Printers");
 
+bool IsSectionOf(const QString& section, const QString& printer)
+{
+    return CleanPrinterName(section).compare(printer, Qt::CaseInsensitive) == 0;
+}
+
 }
 
 TDICOMPrinterList::TDICOMPrinterList()
@@ -65,7 +70,7 @@ void TDICOMPrinterList::LoadPrinters()
     for (const QString& section : file.ReadSections()) {
         const QString name = CleanPrinterName(section);
         TPrintParam* fixed = FindFixed(name);
-        if (!fixed && !IsNameFree(name)) {
+        if (!fixed && !IsNameFreeHere(name)) {
             LogWarning(kLogSource,
                 QStringLiteral("The printer \"%1\" is left out: another one has its name, or no folder can "
                                "have it.")
@@ -124,6 +129,20 @@ QStringList TDICOMPrinterList::GetPrinterNames() const
 
 bool TDICOMPrinterList::IsNameFree(const QString& name) const
 {
+    if (!IsNameFreeHere(name))
+        return false;
+    const QString path = DataPath(kPrintDefIni);
+    if (!QFileInfo::exists(path))
+        return true;
+    // Another program may have added a printer since.
+    TDataSerializer serializer(path);
+    const ReadPass pass(serializer.GetReader());
+    return std::ranges::none_of(serializer.GetReader().ReadSections(),
+        [&](const QString& section) { return IsSectionOf(section, name); });
+}
+
+bool TDICOMPrinterList::IsNameFreeHere(const QString& name) const
+{
     const auto isTaken = [&](const QString& taken) { return taken.compare(name, Qt::CaseInsensitive) == 0; };
     return !name.isEmpty() && CleanPrinterName(name) == name && SafeFileName(name) == name
         && !isTaken(m_defaults.name) && !isTaken(m_paper.name)
@@ -154,6 +173,8 @@ void TDICOMPrinterList::Start(TDicomPrinter& printer)
 
 void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
 {
+    if (!IsNameFree(params.name))
+        throw Exception(Text(text::PrinterNameTaken).arg(params.name));
     m_printers.push_back(std::make_shared<TDicomPrinter>(params));
     SaveOr([&] { m_printers.pop_back(); });
     if (m_isStarted)
@@ -183,7 +204,7 @@ void TDICOMPrinterList::DeletePrinter(const QString& name)
     IDataWriter& file = serializer.GetWriter();
     WritePass pass(file);
     for (const QString& section : serializer.GetReader().ReadSections())
-        if (CleanPrinterName(section).compare(name, Qt::CaseInsensitive) == 0)
+        if (IsSectionOf(section, name))
             file.EraseSection(section);
     pass.Commit();
     m_stored.erase(name);

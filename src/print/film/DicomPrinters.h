@@ -29,7 +29,8 @@ public:
     PrinterPtr FindPrinter(const QString& name) const; // null when there is none
     QStringList GetPrinterNames() const;
 
-    // Whether a new printer can have it: names are those of sections and of folders, too.
+    // Whether a new printer can have it: names are those of sections and of folders, too. Raises when the
+    // file can't be read.
     bool IsNameFree(const QString& name) const;
     // Their threads. Jobs that wait are printed from then on.
     void StartPrinters();
@@ -58,6 +59,7 @@ private:
     };
 
     void Start(TDicomPrinter& printer);
+    bool IsNameFreeHere(const QString& name) const; // whatever the file has
     TPrintParam* FindFixed(const QString& section);
     template <class Undo> void SaveOr(Undo undo);
 
