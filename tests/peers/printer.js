@@ -12,13 +12,14 @@
 //   drop      true: closes the connection at the first image
 //   stall     true: never answers an image
 //   early     true: tells of the job before the print action is answered
+//   pause     milliseconds between two events
 //   events    what it tells of each job in turn: [1, 2, 3] or [[4, "FILM JAM"]]; without it there is no job to tell of
 const fs = require('fs');
 const path = require('path');
 const { Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
 
 const [port, folder, behaviour] = process.argv.slice(2);
-const { classes, status = {}, delay = 0, drop, stall, early, events } = JSON.parse(behaviour || '{}');
+const { classes, status = {}, delay = 0, drop, stall, early, pause = 0, events } = JSON.parse(behaviour || '{}');
 
 const kFilmSession = '1.2.840.10008.5.1.1.1';
 const kFilmBox = '1.2.840.10008.5.1.1.2';
@@ -130,12 +131,12 @@ class Printer extends Scp {
     const job = newInstance();
     write('asked', '');
     const report = () => {
-      for (const event of events || []) {
+      (events || []).forEach((event, i) => {
         const [type, info] = [].concat(event);
         const told = new requests.NEventReportRequest(kPrintJob, job, type);
         if (info) told.setDataset(new Dataset({ ExecutionStatusInfo: info }));
-        this.sendRequests(told);
-      }
+        setTimeout(() => this.sendRequests(told), i * pause);
+      });
     };
     if (early) report();
     setTimeout(() => {

@@ -302,6 +302,22 @@ TEST_F(FilmPrinter, TakesTheAddressThatAnotherProgramHasStored)
     QFile::remove(DataPath(kPrintDefIni));
 }
 
+TEST_F(FilmPrinter, FilmsAtTheFormerAddressAreFollowedToTheirEnd)
+{
+    REQUIRE_PROVIDER();
+    const TPeer old = MakePeer(R"({"events": [2, 3], "pause": 1500})");
+    const TPeer peer = MakePeer();
+    Connect(old);
+    const PrintJobPtr job = Print();
+    ASSERT_TRUE(WaitForState(job, PrintJobState::Printing));
+    const ConfigFiles files(GetExeDir());
+    files.Write(kPrintDefIni, "[Lab]\r\nPort=" + QByteArray::number(peer.Node().port) + "\r\n");
+    Print();
+    EXPECT_TRUE(WaitFor([&] { return peer.Received().contains("0.json"); }));
+    EXPECT_EQ(job->GetRecord().state, PrintJobState::Done) << Reason(job).toStdString();
+    QFile::remove(DataPath(kPrintDefIni));
+}
+
 TEST(PrintJobFile, LeavesNothingOnAFullDisk)
 {
     const QTemporaryDir folder;

@@ -19,6 +19,7 @@ namespace {
 
 constexpr auto kListenTime = 300ms; // a new job waits no longer
 constexpr auto kLookTime = 1s;      // at the jobs of another program
+constexpr auto kFarewellTime = 2min; // that new films wait for those at the former address
 
 const QString kLock = QStringLiteral("lock");
 const QString kInterrupted = QStringLiteral("Interrupted");
@@ -269,8 +270,18 @@ void TDicomPrinter::RemoveFinished()
 
 void TDicomPrinter::Work(const std::stop_token& stop)
 {
+    // One that comes after the address was looked up is sent the next time.
+    std::vector<PrintJobPtr> waiting = GetJobs();
+    std::erase_if(waiting,
+        [](const PrintJobPtr& job) { return job->GetRecord().state != PrintJobState::Queued; });
     const PrinterLink link = LinkOf(FindParams(), DicomserviceConfig().ServerAeTitle);
-    if (m_association && m_association->GetLink() != link)
+    const bool hasMoved = m_association && m_association->GetLink() != link;
+    if (!hasMoved)
+        m_farewell = QDeadlineTimer(kFarewellTime);
+    // Only the former address tells how the films get on that it has taken.
+    const bool isLeaving = hasMoved && HasJobs({PrintJobState::Pending, PrintJobState::Printing})
+        && !(m_farewell.hasExpired() && HasJobs({PrintJobState::Queued}));
+    if (hasMoved && !isLeaving)
         Disconnect(QStringLiteral("The printer has another address."));
     if (!m_association) {
         if (link.node.callingAETitle.isEmpty())
@@ -285,7 +296,7 @@ void TDicomPrinter::Work(const std::stop_token& stop)
         SetStatus(m_association->QueryStatus());
         m_statusDue = QDeadlineTimer(m_pauses.status);
     }
-    if (const PrintJobPtr job = TakeNext())
+    if (const PrintJobPtr job = isLeaving ? nullptr : TakeNext(waiting))
         Send(*job, stop);
     else
         m_association->Listen(kListenTime);
@@ -296,12 +307,11 @@ void TDicomPrinter::Work(const std::stop_token& stop)
 TPrintParam TDicomPrinter::FindParams()
 {
     TPrintParam params = GetParams();
-    const auto waits = [](const PrintJobPtr& job) { return job->GetRecord().state == PrintJobState::Queued; };
     const bool hasNews = [this] {
         const std::lock_guard lock(m_mutex);
         return std::exchange(m_hasNews, false);
     }();
-    if (hasNews || !m_association || m_statusDue.hasExpired() || std::ranges::any_of(GetJobs(), waits)) {
+    if (hasNews || !m_association || m_statusDue.hasExpired() || HasJobs({PrintJobState::Queued})) {
         try {
             TDataSerializer file(DataPath(kPrintDefIni));
             const ReadPass pass(file.GetReader());
@@ -314,9 +324,16 @@ TPrintParam TDicomPrinter::FindParams()
     return params;
 }
 
-PrintJobPtr TDicomPrinter::TakeNext()
+bool TDicomPrinter::HasJobs(std::initializer_list<PrintJobState> states) const
 {
-    for (const PrintJobPtr& job : GetJobs() | std::views::reverse)
+    return std::ranges::any_of(GetJobs(), [&](const PrintJobPtr& job) {
+        return std::ranges::find(states, job->GetRecord().state) != states.end();
+    });
+}
+
+PrintJobPtr TDicomPrinter::TakeNext(const std::vector<PrintJobPtr>& jobs)
+{
+    for (const PrintJobPtr& job : jobs | std::views::reverse)
         if (job->Change({PrintJobState::Queued}, [](PrintJobRecord& record) {
                 Forget(record);
                 record.state = PrintJobState::Sending;

@@ -89,7 +89,8 @@ private:
     void RemoveFinished();
     void Work(const std::stop_token& stop);
     TPrintParam FindParams();
-    PrintJobPtr TakeNext();
+    bool HasJobs(std::initializer_list<PrintJobState> states) const;
+    static PrintJobPtr TakeNext(const std::vector<PrintJobPtr>& jobs); // the newest first
     void Send(TPrintJob& job, const std::stop_token& stop);
     void FollowJobs();
     void ReportFailure(const TPrintJob& job) const;
@@ -119,6 +120,7 @@ private:
     std::unique_ptr<TPrintAssociation> m_association;
     std::tuple<QString, QString, int> m_address; // AE title, host, port
     QDeadlineTimer m_statusDue;
+    QDeadlineTimer m_farewell; // to the former address
     std::map<PrintJobPtr, QDeadlineTimer> m_finished;
 
     std::jthread m_thread;
