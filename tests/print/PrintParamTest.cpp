@@ -190,6 +190,14 @@ TEST(FilmTexts, TheNameIsShortenedLast)
     EXPECT_EQ(both.size(), 40);
     EXPECT_TRUE(both.startsWith("Computed ") && both.endsWith("... " + name)) << both.toStdString();
     EXPECT_TRUE(fill(QString(60, 'x') + " %PATIENTNAME%").startsWith(name + " xxx"));
+
+    header.SetString(tag::PatientName, "Max");
+    header.SetString(tag::PatientID, "PAT-2027-0000001234");
+    EXPECT_EQ(fill("Maxillofacial Surgery, Maxhafen Clinic %PATIENTNAME%"),
+        "Max Maxillofacial Surgery, Maxhafen Clin");
+    EXPECT_EQ(fill("%STUDYDESCRIPTION% %PATIENTID%"), "Computed tomograp... PAT-2027-0000001234");
+    EXPECT_EQ(fill("Clinic of the Northern Region %PATIENTNAME% %PATIENTID%"),
+        "Max PAT-2027-0000001234 Clinic of the No");
 }
 
 TEST(PrintParam, PresetsAreMoved)

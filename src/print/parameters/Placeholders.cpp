@@ -84,21 +84,29 @@ std::span<const Placeholder> GetPlaceholders()
 QString FillPlaceholders(
     const QString& text, const std::vector<const TDataset*>& headers, int page, int longest)
 {
-    std::array<QString, std::size(kRows)> values; // the first is the patient's name
+    std::array<QString, std::size(kRows)> values; // name and ID of the patient come first
     for (std::size_t i = 0; i < values.size(); ++i)
         if (text.contains(QLatin1String(kRows[i].code)))
             values[i] = ValueOf(kRows[i], headers, page).simplified();
-    for (;;) {
+    const auto fill = [&] {
         QString filled = text;
         for (std::size_t i = 0; i < values.size(); ++i)
             filled.replace(QLatin1String(kRows[i].code), values[i]);
-        filled = filled.simplified();
+        return filled.simplified();
+    };
+    for (;;) {
+        const QString filled = fill();
         if (filled.size() <= longest)
             return filled;
         const auto other = std::ranges::max_element(
-            values.begin() + 1, values.end(), {}, [](const QString& value) { return value.size(); });
+            values.begin() + 2, values.end(), {}, [](const QString& value) { return value.size(); });
         if (other->isEmpty()) // all the rest was typed
-            return (values[0] + u' ' + filled.remove(values[0])).simplified().left(longest);
+            break;
         Shorten(*other);
     }
+    const QString name = std::exchange(values[0], {});
+    QString id = std::exchange(values[1], {});
+    while (!id.isEmpty() && name.size() + 1 + id.size() > longest)
+        Shorten(id);
+    return QStringList({name, id, fill()}).join(u' ').simplified().left(longest);
 }
