@@ -1,11 +1,14 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/ini/Serializer.h"
+#include "foundation/services/PluginServices.h"
 #include "platform/DataFolder.h"
 #include "print/film/DicomPrinters.h"
 #include "print/parameters/Placeholders.h"
 #include "print/parameters/PrinterStatus.h"
 #include "support/ConfigFiles.h"
 #include "support/FullDisk.h"
+#include "support/ScopedService.h"
+#include "support/TestLog.h"
 
 #include <gtest/gtest.h>
 
@@ -110,6 +113,19 @@ TEST_F(PrinterFile, OneBadValueLeavesTheRest)
     ASSERT_EQ(paper.presets.size(), 2u);
     EXPECT_EQ(paper.presets[0][PrintList::DisplayFormats], "B");
     EXPECT_EQ(paper.presets[1].name, "D");
+}
+
+TEST_F(PrinterFile, IsLoadedOnceUnderTwoInterfaces)
+{
+    m_files.Write(kFile, "[Lab]\r\nPort=1\r\n");
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    const auto printers = std::make_shared<TDICOMPrinterList>();
+    const ScopedService<TDICOMPrinterList> list{printers};
+    const ScopedService<IUnfinishedWork> work{printers};
+    TPluginServices::Instance().InitializeAll();
+    EXPECT_EQ(printers->GetPrinterNames(), QStringList("Lab"));
+    EXPECT_EQ(log->warnings, QStringList());
 }
 
 // The name of a printer is that of its section, and that of its folder.

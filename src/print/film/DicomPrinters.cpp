@@ -42,6 +42,8 @@ TDICOMPrinterList::TDICOMPrinterList()
 
 void TDICOMPrinterList::Initialize()
 {
+    if (std::exchange(m_isLoaded, true))
+        return; // called once for each interface that it is registered under
     try {
         LoadPrinters();
     } catch (const Exception& error) {

@@ -65,6 +65,7 @@ private:
 
     std::vector<PrinterPtr> m_printers;
     std::shared_ptr<Protocol> m_protocol = std::make_shared<Protocol>();
+    bool m_isLoaded = false;
     bool m_isStarted = false;
     TPrintParam m_defaults{QStringLiteral("Default Parameters")};
     TPrintParam m_paper{QStringLiteral("Windows Parameters")};
