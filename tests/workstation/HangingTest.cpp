@@ -10,6 +10,8 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/SeriesPlacement.h"
 #include "interfaces/ViewItem.h"
+#include "platform/DataFolder.h"
+#include "support/ConfigFiles.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/grid/SeriesDrop.h"
@@ -606,4 +608,27 @@ TEST_F(Hanging, AStudyOpensInsteadOfAFormerOneOfItsPatient)
     EXPECT_EQ(Shown(0), fourViews("2024"));
     EXPECT_EQ(Shown(1), fourViews("2026"));
     second.Close();
+}
+
+// Data folders of former versions don't say how protocols are ordered.
+TEST_F(Hanging, TheLayoutThatWasKeptLastComesFirst)
+{
+    const ConfigFiles settings(DataPath({}));
+    const QByteArray delivered = settings.Read(kGlobalDataIni);
+    const auto back = qScopeGuard([&] { settings.Write(kGlobalDataIni, delivered); });
+    QByteArray former = delivered;
+    settings.Write(kGlobalDataIni, former.replace("OrderHangingProtocolsByQuality=1", ""));
+    ASSERT_NE(former, delivered);
+    TConfigBase::RenewAll();
+
+    Store("1.9", {"CT", "20260309", "1", "1", "Lung"});
+    Open("1.9");
+    for (const int columns : {2, 3}) {
+        Grid().ClearAll();
+        Grid().SetLayout(columns, 1);
+        SeriesOf("1.9.20260309.1.1")->Connect(Grid().GetSeriesArea(columns - 1));
+        Capture();
+    }
+    Open("1.9");
+    EXPECT_EQ(Shown(), "- - 1.9.20260309.1.1");
 }

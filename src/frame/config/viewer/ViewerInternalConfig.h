@@ -41,7 +41,7 @@ public:
     ConfigValue<bool> UseLeftRigthArrowKeysForHPNavigation{
         this, "ViewerInternal", "UseLeftRigthArrowKeysForHPNavigation", false, {ReadOnly}};
     ConfigValue<bool> OrderHangingProtocolsByQuality{
-        this, "ViewerInternal", "OrderHangingProtocolsByQuality", false, {ReadOnly}};
+        this, "ViewerInternal", "OrderHangingProtocolsByQuality", true, {ReadOnly}};
     ConfigValue<bool> EnableAcceleratedScrolling{
         this, "ViewerInternal", "EnableAcceleratedScrolling", false, {ReadOnly}};
     ConfigValue<bool> UseFirstLut{this, "ViewerInternal", "UseFirstLut", false, {ReadOnly}};
