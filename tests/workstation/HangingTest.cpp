@@ -632,3 +632,20 @@ TEST_F(Hanging, TheLayoutThatWasKeptLastComesFirst)
     Open("1.9");
     EXPECT_EQ(Shown(), "- - 1.9.20260309.1.1");
 }
+
+TEST_F(Hanging, AComparisonNeedsSomethingToCompare)
+{
+    const Image current{"CT", "20260310", "1", "2", "Lung"};
+    Store("2.1", current);
+    Store("2.1", {"CT", "20250310", "1", "2", "Lung"});
+    Open("2.1");
+    Grid().ClearAll();
+    Grid().SetLayout(3, 1);
+    SeriesOf("2.1.20260310.1.1")->Connect(Grid().GetSeriesArea(1));
+    SeriesOf("2.1.20250310.1.1")->Connect(Grid().GetSeriesArea(2));
+    Capture();
+    Store("2.2", current);
+    Store("2.2", {"CR", "20250310", "1", "1", "Knee"});
+    Open("2.2");
+    EXPECT_EQ(Shown().find('-'), std::string::npos) << Shown() << ": an area is empty";
+}

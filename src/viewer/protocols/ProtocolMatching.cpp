@@ -64,6 +64,19 @@ const HangableSeries* FindSeries(const TDisplaySet& set, const HangableStudies& 
     return found == study->series.end() ? nullptr : &*found;
 }
 
+// False when a comparison finds nothing to compare with.
+bool HasPriors(const LayoutRating& rating)
+{
+    bool isComparison = false;
+    for (std::size_t i = 0; i < rating.series.size(); ++i)
+        if (rating.layout->displaySets[i].studyRelation > TStudyRelationType::Primary) {
+            if (rating.series[i])
+                return true;
+            isComparison = true;
+        }
+    return !isComparison;
+}
+
 // Nothing when the study is of another kind.
 std::optional<int> RateStudy(
     const THangingProtocol& protocol, const HangableStudy& study, const Modalities& modalities)
@@ -155,7 +168,7 @@ std::optional<LayoutRating> RateLayout(const THangingProtocolLayout& layout, con
             if (rating.series[i])
                 rating.score += !set.seriesDescription.isEmpty() + !set.seriesNumber.isEmpty();
         }
-    if (rating.score == 0)
+    if (rating.score == 0 || (layout.requireRelatedStudy && !HasPriors(rating)))
         return {};
     return rating;
 }
