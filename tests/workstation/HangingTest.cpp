@@ -649,3 +649,56 @@ TEST_F(Hanging, AComparisonNeedsSomethingToCompare)
     Open("2.2");
     EXPECT_EQ(Shown().find('-'), std::string::npos) << Shown() << ": an area is empty";
 }
+
+// Devices describe them all alike, and number them as they were taken.
+TEST_F(Hanging, MammogramsHangAgainByTheirViews)
+{
+    const auto store = [&](const QString& patient, bool inOneSeries, bool isReversed) {
+        for (const QString& file : MakeMammograms(m_folder, "2026", 0.5)) {
+            TDicomObject object;
+            object.LoadFromFile(file);
+            TDataset& data = object.Data();
+            const int view = data.GetString(tag::InstanceNumber).toInt();
+            const QString number = QString::number(isReversed ? 5 - view : view);
+            const QString study = patient + ".2026";
+            data.SetString(tag::PatientID, patient);
+            data.SetString(tag::PatientName, patient);
+            data.SetString(tag::StudyInstanceUID, study);
+            data.SetString(tag::SeriesInstanceUID, study + u'.' + (inOneSeries ? "1" : number));
+            data.SetString(tag::SeriesNumber, inOneSeries ? "1" : number);
+            data.SetString(tag::SeriesDescription, "Screening");
+            data.SetString(tag::InstanceNumber, number);
+            data.SetString(tag::SOPInstanceUID, QString("%1.%2").arg(patient).arg(view));
+            object.SaveToFile(file);
+            GetDataBase()->ImportFile(file);
+        }
+    };
+    const auto shown = [](const char* patient, std::initializer_list<int> views) {
+        QStringList names;
+        for (const int view : views)
+            names << QString("%1.%2").arg(patient).arg(view);
+        return names.join(' ').toStdString();
+    };
+    for (const bool inOneSeries : {true, false}) {
+        const char* const first = inOneSeries ? "3.1" : "3.3";
+        const char* const next = inOneSeries ? "3.2" : "3.4";
+        store(first, inOneSeries, false);
+        store(next, inOneSeries, true);
+        Open(first);
+        ASSERT_EQ(Shown(), shown(first, {4, 3, 2, 1}));
+        Capture();
+        EXPECT_EQ(Shown(), shown(first, {4, 3, 2, 1}));
+        Open(next);
+        EXPECT_EQ(Shown(), shown(next, {4, 3, 2, 1}));
+
+        Press(kBothCraniocaudal);
+        ASSERT_EQ(Shown(), shown(next, {2, 1}));
+        Capture();
+        EXPECT_EQ(Shown(), shown(next, {2, 1}));
+        Open(first);
+        EXPECT_EQ(Shown(), shown(first, {2, 1}));
+        while (!GetHangingProtocolManager().GetProtocols().empty())
+            GetHangingProtocolManager().DeleteProtocol(
+                QString(GetHangingProtocolManager().GetProtocols().front().fileName));
+    }
+}

@@ -21,7 +21,8 @@ HangableSeries Describe(IImageItem& image)
         .storedUID = image.GetStoredSeriesInstanceUID(),
         .description = TextOf(image, tag::SeriesDescription),
         .number = image.GetSeriesNumber().trimmed(),
-        .modality = image.GetModality()};
+        .modality = image.GetModality(),
+        .mammoView = image.GetMammoView()};
 }
 
 HangableSeries Describe(const TImageRecord& record)

@@ -19,6 +19,7 @@ struct HangableSeries
     QString description;
     QString number;
     QString modality;
+    int mammoView = 0; // as IImageItem::GetMammoView says; 0 until it is loaded
 };
 
 struct HangableStudy

@@ -25,6 +25,7 @@ struct TDisplaySet
     TStudyRelationType studyRelation = TStudyRelationType::None;
     QString seriesDescription = {}; // a pattern with "*" and "?"; empty: any
     QString seriesNumber = {};      // compared as text; empty: any
+    int mammoView = 0;              // as IImageItem::GetMammoView says; 0: any
 
     bool IsEmpty() const { return *this == TDisplaySet(); } // the area stays empty
     // A study, and something that says which of its series.

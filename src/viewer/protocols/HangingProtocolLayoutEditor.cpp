@@ -179,6 +179,7 @@ void THangingProtocolLayoutEditor::SelectBox(int index)
 void THangingProtocolLayoutEditor::StoreSet()
 {
     TDisplaySet& set = m_layout.displaySets[m_selected];
+    const TDisplaySet former = set;
     set = {.studyRelation = static_cast<TStudyRelationType>(m_relation->currentIndex())};
     if (set.studyRelation == TStudyRelationType::None)
         return;
@@ -186,6 +187,10 @@ void THangingProtocolLayoutEditor::StoreSet()
     set.seriesNumber = m_number->text().trimmed();
     if (!set.IsValid())
         set.seriesDescription = u'*'; // a study alone stands for any series of it
+    // Who says another series means any view.
+    set.mammoView = former.mammoView;
+    if (set != former)
+        set.mammoView = 0;
 }
 
 void THangingProtocolLayoutEditor::ChangeGrid()

@@ -20,7 +20,8 @@ TDisplaySet ReadDisplaySet(const IDataReader& file, int position)
     const TDisplaySet set{
         .studyRelation = RelationFromText(file.ReadString(KeyOf(position, "StudyRelation"), {})),
         .seriesDescription = file.ReadString(KeyOf(position, "SeriesDescription"), {}),
-        .seriesNumber = file.ReadString(KeyOf(position, "SeriesNumber"), {})};
+        .seriesNumber = file.ReadString(KeyOf(position, "SeriesNumber"), {}),
+        .mammoView = file.ReadInteger(KeyOf(position, "MammographyView"), 0)};
     return set.IsValid() ? set : TDisplaySet();
 }
 
@@ -79,13 +80,17 @@ public:
             m_writer.WriteString(relation, ToText(set.studyRelation));
         Write(KeyOf(position, "SeriesDescription"), set.seriesDescription);
         Write(KeyOf(position, "SeriesNumber"), set.seriesNumber);
+        const QString view = KeyOf(position, "MammographyView");
+        if (m_reader.ReadInteger(view, 0) != set.mammoView)
+            m_writer.WriteInteger(view, set.mammoView);
     }
     // Of a larger grid that the layout had.
     void RemovePositionsFrom(int position)
     {
         constexpr int kMost = ISeriesGrid::kMostColumns * ISeriesGrid::kMostColumns;
         for (; position < kMost; ++position)
-            for (const char* value : {"StudyRelation", "SeriesDescription", "SeriesNumber"})
+            for (const char* value :
+                {"StudyRelation", "SeriesDescription", "SeriesNumber", "MammographyView"})
                 if (const QString key = KeyOf(position, value); m_reader.ValueExists(key))
                     m_writer.DeleteKey(m_writer.GetSection(), key);
     }

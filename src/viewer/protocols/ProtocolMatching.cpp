@@ -51,17 +51,23 @@ bool Meets(const HangableSeries& series, const TDisplaySet& set, Reading reading
     return isWanted && (set.seriesNumber.isEmpty() || series.number == set.seriesNumber);
 }
 
-// Null when no series is left that meets it.
+// Null when no series is left that meets it. A mammogram that isn't loaded yet may have any view.
 const HangableSeries* FindSeries(const TDisplaySet& set, const HangableStudies& studies,
     const std::vector<const HangableSeries*>& hung, Reading reading)
 {
     const HangableStudy* study = set.IsValid() ? FindStudy(studies, set.studyRelation) : nullptr;
     if (!study)
         return nullptr;
-    const auto found = std::ranges::find_if(study->series, [&](const HangableSeries& series) {
-        return Meets(series, set, reading) && std::ranges::find(hung, &series) == hung.end();
-    });
-    return found == study->series.end() ? nullptr : &*found;
+    const HangableSeries* possible = nullptr;
+    for (const HangableSeries& series : study->series) {
+        if (!Meets(series, set, reading) || std::ranges::find(hung, &series) != hung.end())
+            continue;
+        if (set.mammoView == 0 || series.mammoView == set.mammoView)
+            return &series;
+        if (series.mammoView == 0 && !possible)
+            possible = &series;
+    }
+    return possible;
 }
 
 // False when a comparison finds nothing to compare with.
@@ -121,8 +127,9 @@ TDisplaySet CaptureSeries(const QString& key, const HangableStudies& studies)
     for (int i = 0; i < std::min<int>(studies.size(), kMostStudies); ++i)
         if (const HangableSeries* series = FindShown(key, studies[i])) {
             TDisplaySet set{.studyRelation = static_cast<TStudyRelationType>(i + 1),
-                .seriesDescription = series->description};
-            if (set.seriesDescription.isEmpty())
+                .seriesDescription = series->description,
+                .mammoView = series->mammoView};
+            if (set.seriesDescription.isEmpty() && set.mammoView == 0)
                 set.seriesNumber = series->number;
             if (!set.IsValid())
                 set.seriesDescription = u'*'; // nothing tells which one it is
