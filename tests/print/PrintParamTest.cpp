@@ -216,6 +216,21 @@ TEST(FilmTexts, TheNameIsShortenedLast)
         "Max PAT-2027-0000001234 Clinic of the No");
 }
 
+TEST(PrintParam, PresetsLeaveTheRestAsItIs)
+{
+    TPrintParam params;
+    params.Choose(PrintList::FilmDestinations, "BIN_2");
+    params.Choose(PrintList::BorderDensities, "WHITE");
+    params.Choose(PrintList::EmptyImageDensities, {});
+    TPrintPreset preset{.name = "Four", .numberOfCopies = 1};
+    preset[PrintList::DisplayFormats] = "STANDARD\\2,2";
+    params.UsePreset(preset);
+    EXPECT_EQ(params[PrintList::DisplayFormats].current, "STANDARD\\2,2");
+    EXPECT_EQ(params[PrintList::FilmDestinations].current, "BIN_2");
+    EXPECT_EQ(params[PrintList::BorderDensities].current, "BLACK");
+    EXPECT_EQ(params[PrintList::EmptyImageDensities].current, "");
+}
+
 TEST(PrintParam, PresetsAreMoved)
 {
     const std::tuple<int, int, const char*> cases[] = {{1, 2, "ABCDE"}, {1, 3, "ACDBE"}, {3, 1, "ADBCE"},

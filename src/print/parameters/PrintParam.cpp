@@ -203,8 +203,14 @@ TPrintPreset TPrintParam::MakePreset(const QString& presetName) const
 
 void TPrintParam::UsePreset(const TPrintPreset& preset)
 {
-    for (int i = 0; i < kPrintChoices; ++i)
-        Choose(static_cast<PrintList>(i), preset.choices[i]);
+    for (int i = 0; i < kPrintChoices; ++i) {
+        const auto list = static_cast<PrintList>(i);
+        PrintValues& values = (*this)[list];
+        if (!preset.choices[i].isEmpty())
+            Choose(list, preset.choices[i]);
+        else if (!RowOf(list).numericKey.isEmpty() && !values.current.isEmpty())
+            values.current = values.allowed.value(0);
+    }
     numberOfCopies = preset.numberOfCopies;
 }
 

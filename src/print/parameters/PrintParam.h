@@ -89,6 +89,7 @@ struct TPrintParam
     bool AddPreset(const TPrintPreset& preset);
     void MovePreset(int from, int to);
     TPrintPreset MakePreset(const QString& presetName) const; // of what is chosen
+    // What it leaves open stays as it is; only a density that was chosen gives way to the first one.
     void UsePreset(const TPrintPreset& preset);
 
     // What can't be read is left out and logged.
