@@ -1,3 +1,5 @@
+#include "foundation/texts/Texts.h"
+#include "foundation/texts/Translation.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "network/Provider.h"
 #include "platform/DataFolder.h"
@@ -130,6 +132,27 @@ TEST_F(FilmPrinter, TheListTellsTheTruth)
         EXPECT_EQ(Reason(job), c.reason) << c.behaviour;
         m_printer->RemoveQueue();
     }
+}
+
+TEST_F(FilmPrinter, ARefusalNamesTheSettingsWithTheirValues)
+{
+    REQUIRE_PROVIDER();
+    const auto translation = std::make_shared<TTranslation>();
+    translation->LoadLanguage(kTemplateFolder + kLanguageFile);
+    const ScopedService<ITranslation> texts{translation};
+    const TPeer peer = MakePeer(R"({"status": {"film": "0106"}})");
+    TDicomPrinter& printer = Connect(peer);
+    auto writer = printer.NewJob();
+    TDataset film;
+    film.SetString(tag::ImageDisplayFormat, QStringLiteral("STANDARD\\1,1"));
+    film.SetString(tag::FilmSizeID, QStringLiteral("A4"));
+    film.SetInt(tag::MinDensity, 20);
+    writer->WriteFilmBox(film, {});
+    printer.SubmitJob(std::move(writer));
+    const PrintJobPtr job = printer.GetJobs().front();
+    ASSERT_TRUE(WaitForState(job, PrintJobState::Failed));
+    for (const QString& setting : {Text(text::FilmSizes) + " A4", Text(text::SmallestDensity) + " 20"})
+        EXPECT_TRUE(Reason(job).contains(setting)) << Reason(job).toStdString();
 }
 
 TEST_F(FilmPrinter, AJobHasOneKindOfImages)

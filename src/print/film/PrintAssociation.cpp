@@ -44,9 +44,12 @@ constexpr DicomTag kBasicSettings[] = {tag::NumberOfCopies, tag::ImageDisplayFor
 template <class Filter> QString SettingsText(const TDataset& data, Filter isMeant)
 {
     QStringList settings;
-    for (const auto& [tag, name] : kSettings)
-        if (isMeant(tag) && data.HasValue(tag))
-            settings << Text(name) + u' ' + data.GetString(tag);
+    for (const auto& [tag, name] : kSettings) {
+        if (!isMeant(tag) || !data.HasValue(tag))
+            continue;
+        const bool isNumber = tag == tag::MinDensity || tag == tag::MaxDensity;
+        settings << Text(name) + u' ' + (isNumber ? QString::number(data.GetInt(tag)) : data.GetString(tag));
+    }
     return settings.join(QStringLiteral(", "));
 }
 
