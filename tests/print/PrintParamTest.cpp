@@ -77,6 +77,13 @@ TEST_F(PrinterFile, TwoProgramsKeepWhatEachHasChanged)
     first->ChangePrinter(*first->FindPrinter("Lab"), chosen);
     chosen.port = 4242;
     EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), chosen);
+
+    // The user sees the new address, and can set it back.
+    first->LoadAddress(*first->FindPrinter("Lab"));
+    EXPECT_EQ(first->FindPrinter("Lab")->GetParams(), chosen);
+    chosen.port = 104;
+    first->ChangePrinter(*first->FindPrinter("Lab"), chosen);
+    EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), chosen);
 }
 
 // Else the films of the one would go to the address of the other.

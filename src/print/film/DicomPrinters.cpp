@@ -183,6 +183,20 @@ void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
         Start(*m_printers.back());
 }
 
+void TDICOMPrinterList::LoadAddress(TDicomPrinter& printer)
+{
+    const QString path = DataPath(kPrintDefIni);
+    const auto stored = m_stored.find(printer.GetName());
+    if (stored == m_stored.end() || !QFileInfo::exists(path))
+        return;
+    TDataSerializer serializer(path);
+    const ReadPass pass(serializer.GetReader());
+    TPrintParam params = printer.GetParams();
+    params.LoadAddress(serializer.GetReader());
+    stored->second.LoadAddress(serializer.GetReader());
+    printer.SetParams(params);
+}
+
 void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam& params)
 {
     const TPrintParam before = printer.GetParams();

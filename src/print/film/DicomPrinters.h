@@ -40,6 +40,9 @@ public:
     const std::shared_ptr<TLogChannels>& GetProtocol() const { return m_protocol->channels; }
     void RecordProtocol(bool records) { m_protocol->isRecording = records; }
 
+    // As another program may have changed it. To be called before the user sees it.
+    void LoadAddress(TDicomPrinter& printer);
+
     // The change is in the file afterwards; or this raises, and nothing has changed.
     void AddPrinter(const TPrintParam& params);
     void ChangePrinter(TDicomPrinter& printer, const TPrintParam& params);

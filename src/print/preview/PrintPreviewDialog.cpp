@@ -451,6 +451,8 @@ void TfrmPrintPreviewDlg::AddFilmPrinter()
 void TfrmPrintPreviewDlg::EditPrinter()
 {
     const PrinterPtr film = IsPaper() ? nullptr : GetFilmPrinter();
+    if (film)
+        m_printers->LoadAddress(*film);
     TfrmPrintConfig dialog(
         film ? PrinterKind::Film : PrinterKind::Paper, GetParams(),
         [&](const TPrintParam& params) {
