@@ -86,7 +86,7 @@ QString Reason(const PrintJobPtr& job)
 TEST_F(FilmPrinter, ImagesComeToTheirPlaces)
 {
     REQUIRE_PROVIDER();
-    const TPeer peer = MakePeer(R"({"events": [1, 2, 3]})");
+    const TPeer peer = MakePeer(R"({"events": [1, 2, 3], "status": {"film": "B605"}})");
     TDicomPrinter& printer = Connect(peer);
     const PrintJobPtr job = Print({1, 4});
     EXPECT_TRUE(WaitForState(job, PrintJobState::Done));
@@ -99,7 +99,7 @@ TEST_F(FilmPrinter, ImagesComeToTheirPlaces)
     EXPECT_EQ(film["annotations"].toArray()[2], "third");
     EXPECT_EQ(printer.GetStatus(), (PrinterStatus{"NORMAL", "SUPPLY LOW"}));
     EXPECT_EQ(peer.Read("tables.json"), "0");
-    // Done jobs leave the list and the disk.
+    // Done jobs leave the list and the disk, also those of printers that always warn of their densities.
     EXPECT_TRUE(WaitFor([&] { return printer.GetJobs().empty(); }));
     EXPECT_FALSE(QFile::exists(job->GetFileName()));
 }
@@ -119,7 +119,7 @@ TEST_F(FilmPrinter, TheListTellsTheTruth)
         {R"({"status": {"film": "0106"}})", PrintJobState::Failed, "N-CREATE refused: 0106. #54507"},
         {R"({"status": {"image": "B604", "table": "0122", "annotation": "0110"}})", PrintJobState::Done,
             "#54502"},
-        {R"({"status": {"session": "0116"}})", PrintJobState::Done, "N-CREATE: 0116"},
+        {R"({"status": {"session": "0116"}})", PrintJobState::Done, ""},
         {R"({"drop": true})", PrintJobState::Failed, "N-SET unanswered"},
         {R"({"events": [1, [4, "FILM JAM"]]})", PrintJobState::Failed, "FILM JAM"},
         {R"({"events": [1, 3], "early": true, "delay": 300})", PrintJobState::Done, ""},

@@ -53,7 +53,8 @@ template <class Filter> QString SettingsText(const TDataset& data, Filter isMean
     return settings.join(QStringLiteral(", "));
 }
 
-QString WarningText(const QString& title, std::uint16_t status)
+// What the printer has done to the images; empty for what can't be seen on the film.
+QString WarningText(std::uint16_t status)
 {
     switch (status) {
     case 0xB604:
@@ -62,7 +63,7 @@ QString WarningText(const QString& title, std::uint16_t status)
     case 0xB609:
         return Text(text::FilmImagesCut);
     default:
-        return title + QString::asprintf(": %04X", unsigned(status));
+        return {};
     }
 }
 
@@ -303,9 +304,11 @@ TPrintAssociation::Answer TPrintAssociation::Demand(CommandField field, const Ta
     Answer answer = Ask(field, target, data, complete);
     const QString title = CommandTitle(field).section(u' ', 0, 0);
     if (answer.IsGood()) {
-        if (answer.status != 0)
-            if (const QString warning = WarningText(title, answer.status); !m_warnings.contains(warning))
-                m_warnings << warning;
+        const QString warning = WarningText(answer.status);
+        if (!warning.isEmpty() && !m_warnings.contains(warning))
+            m_warnings << warning;
+        if (warning.isEmpty() && answer.status != 0)
+            Trace(title + QString::asprintf(": %04X", unsigned(answer.status)));
         return answer;
     }
     QString reason = title + QString::asprintf(" refused: %04X", unsigned(answer.status));
