@@ -104,6 +104,8 @@ bool TMainForm::ImageReceived(QStringList fields)
     if (file.isEmpty())
         return false;
     TellImagesChanged(); // another program may have stored it
+    if (!QFileInfo::exists(file))
+        return false;
     LoadFor(GetLoadActions().FindForIdentifiers(KeysOf(
                 TDicomIdfrs::CreateForInstance(fields[0], fields[1], fields[2], fields[3], fields[4]))),
         file);

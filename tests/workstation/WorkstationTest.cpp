@@ -124,6 +124,7 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
             return QStringList{"4MR1", "CompressedSamples^MR1", "1.2.9", "1.2.3.3", file, '"' + file + '"'};
         };
         mainForm.TakeRequest(InstanceRequest::Received, notice(received[0]));
+        EXPECT_FALSE(mainForm.TakeRequest(InstanceRequest::Received, notice(folder.filePath("none.dcm"))));
         GetLoadActions().Add(TLoadAction::CreateForStudy(study.GetStudyKey()));
         mainForm.TakeRequest(InstanceRequest::Received, notice(received[1]));
         EXPECT_TRUE(WaitFor([&] { return viewCount(2) == 1; }));

@@ -92,7 +92,7 @@ void AddProviders(TConfigPage& page, TWorklistSCUConfig& config)
     using Provider = TWorklistSCP;
     TableOptions<Provider> options;
     options.columns = {
-        {{.title = text::AETitle, .maxLength = kTitleLength},
+        {{.title = text::AETitle, .kind = CellKind::AETitle, .maxLength = kTitleLength},
             [](const Provider& provider) { return QVariant(provider.aeTitle); },
             [](Provider& provider, const QVariant& text) { provider.aeTitle = text.toString(); }},
         {{.title = text::Host, .maxLength = kHostLength},

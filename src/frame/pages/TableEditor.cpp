@@ -4,6 +4,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ConfigPaths.h"
+#include "frame/gui/TitleValidator.h"
 
 #include <QComboBox>
 #include <QHBoxLayout>
@@ -41,8 +42,11 @@ public:
             return box;
         }
         QWidget* editor = QStyledItemDelegate::createEditor(parent, option, index);
-        if (auto* line = qobject_cast<QLineEdit*>(editor))
+        if (auto* line = qobject_cast<QLineEdit*>(editor)) {
             line->setMaxLength(style.maxLength);
+            if (style.kind == CellKind::AETitle)
+                line->setValidator(MakeTitleValidator(line));
+        }
         return editor;
     }
 
@@ -162,7 +166,8 @@ private:
     {
         const int letter = m_view->fontMetrics().averageCharWidth();
         const int title = m_view->fontMetrics().horizontalAdvance(TableTitle(style)) + 3 * letter;
-        const bool isText = style.kind == CellKind::Text || style.kind == CellKind::Folder;
+        const bool isText =
+            style.kind == CellKind::Text || style.kind == CellKind::AETitle || style.kind == CellKind::Folder;
         return std::max(title, letter * (isText ? std::clamp(style.maxLength, 10, 34) : 10));
     }
     template <class Run> QPushButton* AddButton(text::Number text, Run run)

@@ -9,6 +9,7 @@
 enum class CellKind
 {
     Text,
+    AETitle,
     Number,
     Check,
     Color,

@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/gui/TitleValidator.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/pages/Editor.h"
 #include "network/services/Echo.h"
@@ -63,7 +64,7 @@ TfrmPrintAddNew::TfrmPrintAddNew(QWidget* parent)
     static const QRegularExpression kNameCharacters(QStringLiteral(R"([^<>:"/\\|?*]*)"));
     m_name->setValidator(new QRegularExpressionValidator(kNameCharacters, m_name));
     m_name->setMaxLength(64);
-    m_aeTitle->setMaxLength(16);
+    m_aeTitle->setValidator(MakeTitleValidator(m_aeTitle));
     m_port->setRange(1, 65535);
     m_port->setValue(104);
     m_result->setTextFormat(Qt::PlainText);

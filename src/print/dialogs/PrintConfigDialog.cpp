@@ -149,7 +149,8 @@ QLayout* TfrmPrintConfig::MakeConnection()
             }};
     };
     AddField(*grid, text::AETitle,
-        MakeEditor(required(&TPrintParam::aeTitle, Trimmed), {.maxLength = kLongestTitle}));
+        MakeEditor(required(&TPrintParam::aeTitle, Trimmed),
+            {.kind = TextKind::AETitle, .maxLength = kLongestTitle}));
     AddField(*grid, text::Host, MakeEditor(required(&TPrintParam::host, CleanHostName), {}));
     AddField(*grid, text::Port, MakeEditor(BindingOf(&TPrintParam::port), {.range = Clamp(1, 65535)}));
     grid->setRowStretch(grid->rowCount(), 1);
