@@ -1,9 +1,12 @@
 #include "data/container/OpenFiles.h"
 
+#include "data/codecs/TiffReader.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 
@@ -15,14 +18,17 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window,
     QStringList present;
     for (const QString& file : files) {
         const QFileInfo info(file);
-        if (info.isFile())
+        if (info.isFile()) {
             present << file;
-        else
+            if (CountTiffPages(file) > 1)
+                LogWarning(QStringLiteral("Fileimport"), Text(text::OnlyFirstPageShown).arg(file));
+        } else {
             LogWarning(QStringLiteral("Fileimport"),
                 (info.isDir() ? QStringLiteral("\"%1\" is a folder. To bring its images in, see menu "
                                                "\"File\", \"Import a folder\".")
                               : QStringLiteral("There is no file \"%1\"."))
                     .arg(file));
+        }
     }
     if (present.isEmpty())
         return;

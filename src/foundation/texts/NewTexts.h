@@ -4,6 +4,7 @@
 #include "foundation/texts/TextNumbers.h"
 
 namespace text {
+inline constexpr auto OnlyFirstPageShown = Number(54604);
 inline constexpr auto PrinterNameTaken = Number(54509);
 inline constexpr auto ScansOfSeveral = Number(53722);
 inline constexpr auto FilmIsBeingSent = Number(54508);
