@@ -135,6 +135,23 @@ TEST_F(PrinterFile, IsLoadedOnceUnderTwoInterfaces)
     EXPECT_EQ(log->warnings, QStringList());
 }
 
+TEST_F(PrinterFile, EachFilmSizeKeepsItsMedium)
+{
+    m_files.Write(kFile,
+        "[Lab]\r\nFilmSizeIDs=14INX17IN{10x10:300,BLUE FILM,PAPER}; A4{10x10:300,PAPER,BLUE FILM}\r\n"
+        "CurrentFilmSizeID=14INX17IN\r\n");
+    for (const char* medium : {"", "BLUE FILM"}) {
+        const auto list = Load();
+        TPrintParam params = list->FindPrinter("Lab")->GetParams();
+        params.ChooseMedium(medium);
+        list->ChangePrinter(*list->FindPrinter("Lab"), params);
+    }
+    TPrintParam params = Load()->FindPrinter("Lab")->GetParams();
+    EXPECT_EQ(params.GetMedium(), "BLUE FILM");
+    params.Choose(PrintList::FilmSizes, "A4");
+    EXPECT_EQ(params.GetMedium(), "PAPER");
+}
+
 // The name of a printer is that of its section, and that of its folder.
 TEST_F(PrinterFile, NamesAreSafeAndUnique)
 {

@@ -124,7 +124,7 @@ void TfrmPrintAddNew::accept()
         params.host = node.host;
         params.port = node.port;
         // Hardly two printers have the same ones.
-        params.hasMedium = false;
+        params.hasMedium = params.hadMedium = false;
         params.Choose(PrintList::FilmDestinations, {});
         AddUsualPresets(params);
         printers->AddPrinter(params);

@@ -36,6 +36,7 @@ constexpr Field<bool> kFlags[] = {
     {"RenderFullPages", &TPrintParam::renderFullPages, false},
     {"UseRequestedImageSize", &TPrintParam::useRequestedImageSize, true},
     {"HasMedium", &TPrintParam::hasMedium, true},
+    {"HadMedium", &TPrintParam::hadMedium, true},
     {"SendProposedStudySQ", &TPrintParam::sendProposedStudySQ, false},
     {"UseDefinedSQLengths", &TPrintParam::useDefinedSQLengths, true},
     {"UseDefinedItemLengths", &TPrintParam::useDefinedItemLengths, true},
@@ -162,9 +163,10 @@ QString TPrintParam::GetMedium() const
 void TPrintParam::ChooseMedium(const QString& medium)
 {
     const PrintValues& known = (*this)[PrintList::FilmSizes];
-    const bool isForAll = !hasMedium || known.current.isEmpty();
-    const QStringList sizes = isForAll ? known.allowed : QStringList(known.current);
+    const QString chosen = known.current.isEmpty() ? known.allowed.value(0) : known.current;
+    const QStringList sizes = hadMedium && !chosen.isEmpty() ? QStringList(chosen) : known.allowed;
     hasMedium = !medium.isEmpty();
+    hadMedium = hadMedium || hasMedium;
     for (const QString& id : sizes) {
         TFilmSizeID size = GetFilmSize(id);
         size.SetUsualMedium(medium);

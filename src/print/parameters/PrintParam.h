@@ -55,6 +55,7 @@ struct TPrintParam
 
     // Somebody has chosen the medium; else the printer takes its own.
     bool hasMedium = false;
+    bool hadMedium = false; // once, so that each film size may have one of its own
     bool useDefinedSQLengths = true;
     bool useDefinedItemLengths = true;
     bool addGroupLengths = true;
