@@ -124,17 +124,24 @@ TEST_F(ProtocolFiles, HoldWhateverAWindowShows)
     grid.SetLayout(20, 9);
     THangingProtocolLayout layout;
     layout.SetGrid(grid.GetLayout().GetRows(), grid.GetLayout().GetColumns());
+    layout.displaySets.back() = {
+        .studyRelation = TStudyRelationType::Prior1, .seriesDescription = "Screening", .mammoView = 3};
     THangingProtocolManagerV3 manager(m_folder.path());
     THangingProtocol protocol;
     protocol.name = "Large";
     protocol.layouts = {layout};
     EXPECT_EQ(manager.SaveProtocol(protocol).layouts.size(), 1u);
+    const THangingProtocolManagerV3 restarted(m_folder.path());
+    EXPECT_EQ(restarted.GetProtocols().front().layouts.front().displaySets, layout.displaySets);
 }
 
 TEST_F(ProtocolFiles, AreChangedOnlyByWhoClosesTheEditorWithItsButton)
 {
     for (const bool isAccepted : {false, true}) {
         THangingProtocolLayout layout{.section = {}, .name = "Old"};
+        const TDisplaySet view{
+            .studyRelation = TStudyRelationType::Primary, .seriesDescription = "Screening", .mammoView = 3};
+        layout.displaySets = {view};
         QTimer::singleShot(0, [&] {
             auto* const editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             ASSERT_TRUE(editor);
@@ -143,5 +150,6 @@ TEST_F(ProtocolFiles, AreChangedOnlyByWhoClosesTheEditorWithItsButton)
         });
         EXPECT_EQ(THangingProtocolLayoutEditor({}, nullptr).Edit(layout), isAccepted);
         EXPECT_EQ(layout.name, isAccepted ? "New" : "Old");
+        EXPECT_EQ(layout.displaySets.front(), view);
     }
 }
