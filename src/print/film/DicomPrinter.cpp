@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kListenTime = 300ms; // a new job waits no longer
-constexpr auto kLookTime = 1s;      // at the jobs of another program
+constexpr auto kListenTime = 300ms;  // a new job waits no longer
+constexpr auto kLookTime = 1s;       // at the jobs of another program
 constexpr auto kFarewellTime = 2min; // that new films wait for those at the former address
 
 const QString kLock = QStringLiteral("lock");
@@ -272,8 +272,8 @@ void TDicomPrinter::Work(const std::stop_token& stop)
 {
     // One that comes after the address was looked up is sent the next time.
     std::vector<PrintJobPtr> waiting = GetJobs();
-    std::erase_if(waiting,
-        [](const PrintJobPtr& job) { return job->GetRecord().state != PrintJobState::Queued; });
+    std::erase_if(
+        waiting, [](const PrintJobPtr& job) { return job->GetRecord().state != PrintJobState::Queued; });
     const PrinterLink link = LinkOf(FindParams(), DicomserviceConfig().ServerAeTitle);
     const bool hasMoved = m_association && m_association->GetLink() != link;
     if (!hasMoved)
