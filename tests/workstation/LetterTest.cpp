@@ -186,9 +186,11 @@ TEST_F(Letter, TakesTextsAndPictures)
         shown(area)->SetSelected(true);
     GUIConfig().MaxWordExportImageSize = 90;
     const auto folders = [] { return QDir(GetTempPath()).entryList({"Letter_*"}); };
-    const QStringList before = folders();
+    const QStringList before = folders(); // of other programs, which may go meanwhile
+    const auto isNew = [&](const QString& folder) { return !before.contains(folder); };
     Run("actAcceptImageData");
-    ASSERT_TRUE(WaitFor([&] { return folders() == before; })) << "the pictures are deleted";
+    ASSERT_TRUE(WaitFor([&] { return std::ranges::none_of(folders(), isNew); }))
+        << "the pictures are deleted";
     EXPECT_EQ(answers.Texts().size(), 1) << answers.Texts().last().toStdString();
 
     InLetter(kSelectPicture);
