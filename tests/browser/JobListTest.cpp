@@ -1,7 +1,7 @@
 #include "browser/queue/JobListForm.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
 #include "support/ScopedService.h"

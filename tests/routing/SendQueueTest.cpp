@@ -1,7 +1,7 @@
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
-#include "foundation/texts/NewTexts.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/Compression.h"

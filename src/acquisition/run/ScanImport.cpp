@@ -8,7 +8,6 @@
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/PixelRange.h"
 #include "foundation/frames/SampleBits.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "import/UnsavedScans.h"

@@ -10,7 +10,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/ArchiveConfig.h"
 #include "frame/gui/SingleWindow.h"

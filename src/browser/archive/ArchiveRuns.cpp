@@ -3,7 +3,6 @@
 #include "database/archive/ArchiveErrors.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 

@@ -7,7 +7,6 @@
 #include "data/container/StudyLoader.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"

@@ -5,7 +5,6 @@
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/DateField.h"

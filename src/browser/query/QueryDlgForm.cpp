@@ -17,7 +17,6 @@
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -390,7 +389,7 @@ void TQueryDlgForm::MakeLocalPage()
             button->setEnabled(!list->GetSelected().empty());
         newPatient->setEnabled(MayEnterPatient());
         newPatient->setToolTip(
-            Text(newPatient->isEnabled() ? text::NewPatientHint : text::Number(text::NewPatientNeedsRoom)));
+            Text(newPatient->isEnabled() ? text::NewPatientHint : text::NewPatientNeedsRoom));
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     // The window behind may get images, and lose them.

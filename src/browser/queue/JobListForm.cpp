@@ -3,7 +3,6 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "network/services/StoreImages.h"
 #include "platform/Exception.h"

@@ -1,7 +1,6 @@
 #include "browser/queue/SendConfirmDialog.h"
 
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"
 #include "routing/anonymous/Anonymizer.h"

@@ -9,7 +9,6 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/ProgramLock.h"

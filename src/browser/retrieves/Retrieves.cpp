@@ -5,7 +5,6 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"
 

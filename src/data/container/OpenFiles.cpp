@@ -5,7 +5,6 @@
 #include "data/container/StudyLoader.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/PluginServices.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"

@@ -14,7 +14,6 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/link/MediaWriter.h"

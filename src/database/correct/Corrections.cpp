@@ -13,7 +13,6 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QFileInfo>

@@ -19,7 +19,6 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/DatabasePreferences.h"

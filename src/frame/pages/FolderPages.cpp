@@ -1,5 +1,4 @@
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/ConfigPaths.h"

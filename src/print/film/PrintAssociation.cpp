@@ -1,6 +1,5 @@
 #include "print/film/PrintAssociation.h"
 
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "network/services/OpenAssociation.h"
 #include "network/upperlayer/ProtocolTrace.h"

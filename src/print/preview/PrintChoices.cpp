@@ -1,6 +1,5 @@
 #include "print/preview/PrintChoices.h"
 
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QComboBox>

@@ -4,7 +4,6 @@
 #include "filters/transform/TransformationFilter.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"

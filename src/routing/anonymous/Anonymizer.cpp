@@ -2,7 +2,6 @@
 
 #include "export/DrawnPlanes.h"
 #include "foundation/dicom/DicomUID.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "routing/anonymous/PixelSecrets.h"
 #include "routing/anonymous/ProfileTable.h"

@@ -1,7 +1,6 @@
 #include "routing/queue/ImageSender.h"
 
 #include "foundation/dicom/TransferSyntax.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "network/services/StoreImages.h"
 #include "routing/anonymous/Anonymizer.h"

@@ -2,7 +2,6 @@
 
 #include "database/correct/HeaderCorrection.h"
 #include "foundation/services/Log.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "routing/Pause.h"

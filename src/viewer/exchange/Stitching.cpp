@@ -2,7 +2,6 @@
 
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"

@@ -4,7 +4,6 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
-#include "foundation/texts/NewTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/WindowSize.h"
 #include "interfaces/DataItem.h"
