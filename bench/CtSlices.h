@@ -17,6 +17,7 @@
 #include <unistd.h>
 
 inline constexpr int kSlices = 1000;
+inline constexpr int kSeries = 4;
 
 // 512 x 512 pixels of 16 bits, which the caller adds with the UIDs of series and slice.
 inline void DescribeSlice(TDicomObject& slice, int bitsStored)
@@ -38,8 +39,7 @@ inline void DescribeSlice(TDicomObject& slice, int bitsStored)
     data.SetInt(tag::PixelRepresentation, 0);
 }
 
-// In four series.
-inline QStringList WriteSlices(const QString& folder)
+inline QStringList WriteSlices(const QString& folder, int slicesOfEach = kSlices / kSeries)
 {
     TDicomObject slice;
     DescribeSlice(slice, 12);
@@ -49,10 +49,10 @@ inline QStringList WriteSlices(const QString& folder)
         pixels[i] = static_cast<char>(i / 1024 + i % 1024 / 2);
     data.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
     QStringList files;
-    for (int i = 0; i < kSlices; ++i) {
-        data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.3.%1").arg(i / 250));
-        data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.3.%1.%2").arg(i / 250).arg(i));
-        data.SetString(tag::InstanceNumber, QString::number(i % 250 + 1));
+    for (int i = 0; i < kSeries * slicesOfEach; ++i) {
+        data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.3.%1").arg(i / slicesOfEach));
+        data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.3.%1.%2").arg(i / slicesOfEach).arg(i));
+        data.SetString(tag::InstanceNumber, QString::number(i % slicesOfEach + 1));
         files << folder + QStringLiteral("/%1.dcm").arg(i);
         slice.SaveToFile(files.back());
     }

@@ -17,29 +17,7 @@
 
 namespace {
 
-constexpr int kSeries = 4;
 constexpr int kSlicesOfEach = 1500;
-
-QStringList WriteLongSeries(const QString& folder)
-{
-    TDicomObject slice;
-    DescribeSlice(slice, 12);
-    TDataset& data = slice.Data();
-    QByteArray pixels(512 * 512 * 2, '\0');
-    for (int i = 0; i < pixels.size(); i += 2)
-        pixels[i] = static_cast<char>(i / 1024 + i % 1024 / 2);
-    data.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
-    QStringList files;
-    for (int series = 0; series < kSeries; ++series)
-        for (int i = 1; i <= kSlicesOfEach; ++i) {
-            data.SetString(tag::SeriesInstanceUID, QStringLiteral("1.2.3.%1").arg(series));
-            data.SetString(tag::SOPInstanceUID, QStringLiteral("1.2.3.%1.%2").arg(series).arg(i));
-            data.SetString(tag::InstanceNumber, QString::number(i));
-            files << folder + QStringLiteral("/%1_%2.dcm").arg(series).arg(i);
-            slice.SaveToFile(files.back());
-        }
-    return files;
-}
 
 void ServeEvents(int milliseconds)
 {
@@ -58,7 +36,7 @@ std::set<std::shared_ptr<TSeries>> LoadedSeries()
 void PageThroughAndClose(benchmark::State& state)
 {
     const QTemporaryDir folder;
-    const QStringList files = WriteLongSeries(folder.path());
+    const QStringList files = WriteSlices(folder.path(), kSlicesOfEach);
     GetViewerWindows()->GetWindow(0)->GetWidget()->resize(1920, 1200);
     const std::int64_t before = ReadSystemMemory().ownUse;
     std::int64_t most = 0;

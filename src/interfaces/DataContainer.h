@@ -63,7 +63,7 @@ public:
 // One file to load.
 struct LoadItem
 {
-    QString fileName;
+    QString fileName = {};
     QString thumbnailFileName = {}; // its stored thumbnail, if there is one
     std::shared_ptr<IFullPath> fullPath = {};
     std::shared_ptr<TLoadAction> action = {}; // counts it

@@ -78,8 +78,13 @@ TEST_F(PrinterFile, TwoProgramsKeepWhatEachHasChanged)
     chosen.port = 4242;
     EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), chosen);
 
-    // The user sees the new address, and can set it back.
-    first->LoadAddress(*first->FindPrinter("Lab"));
+    // The user sees the new address, and can set it back. What the other adds to the presets stays, too.
+    second->LoadChanges(*second->FindPrinter("Lab"));
+    TPrintParam added = second->FindPrinter("Lab")->GetParams();
+    added.AddPreset(added.MakePreset("Knee"));
+    second->ChangePrinter(*second->FindPrinter("Lab"), added);
+    chosen.AddPreset(added.presets.back());
+    first->LoadChanges(*first->FindPrinter("Lab"));
     EXPECT_EQ(first->FindPrinter("Lab")->GetParams(), chosen);
     chosen.port = 104;
     first->ChangePrinter(*first->FindPrinter("Lab"), chosen);

@@ -248,7 +248,7 @@ std::vector<TfrmSRCreate::Study> TfrmSRCreate::FindStudies(const Images& images)
         if (!shown)
             continue;
         known.insert(image->GetStudyInstanceUID());
-        studies.push_back({.databaseFile = shown->databaseFile});
+        studies.push_back({.databaseFile = shown->databaseFile, .record = TDBStudy()});
         studies.back().record.LoadByID(shown->studyID, GetConnection(shown->databaseFile));
     }
     std::ranges::stable_sort(studies, std::greater(),

@@ -249,8 +249,9 @@ void TDicomPrinter::FindJobs()
             LogWarning(m_name, error.Message());
         }
     }
-    std::ranges::stable_sort(
-        jobs, std::greater(), [](const PrintJobPtr& job) { return job->GetRecord().created; });
+    // Names tell the order of those of one moment.
+    std::ranges::sort(jobs, std::greater(),
+        [](const PrintJobPtr& job) { return std::pair(job->GetRecord().created, job->GetFileName()); });
     const std::lock_guard lock(m_mutex);
     m_jobs = std::move(jobs);
 }

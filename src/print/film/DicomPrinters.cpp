@@ -182,7 +182,7 @@ void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
         Start(*m_printers.back());
 }
 
-void TDICOMPrinterList::LoadAddress(TDicomPrinter& printer)
+void TDICOMPrinterList::LoadChanges(TDicomPrinter& printer)
 {
     const QString path = DataPath(kPrintDefIni);
     const auto stored = m_stored.find(printer.GetName());
@@ -191,8 +191,11 @@ void TDICOMPrinterList::LoadAddress(TDicomPrinter& printer)
     TDataSerializer serializer(path);
     const ReadPass pass(serializer.GetReader());
     TPrintParam params = printer.GetParams();
-    params.LoadAddress(serializer.GetReader());
-    stored->second.LoadAddress(serializer.GetReader());
+    for (TPrintParam* known : {&params, &stored->second})
+        if (serializer.GetReader().SectionExists(known->name)) {
+            known->LoadAddress(serializer.GetReader());
+            known->LoadPresets(serializer.GetReader(), known->name);
+        }
     printer.SetParams(params);
 }
 

@@ -40,8 +40,9 @@ public:
     const std::shared_ptr<TLogChannels>& GetProtocol() const { return m_protocol->channels; }
     void RecordProtocol(bool records) { m_protocol->isRecording = records; }
 
-    // As another program may have changed it. To be called before the user sees it.
-    void LoadAddress(TDicomPrinter& printer);
+    // Its address and presets, as another program may have changed them. To be called before the user sees
+    // them.
+    void LoadChanges(TDicomPrinter& printer);
 
     // The change is in the file afterwards; or this raises, and nothing has changed.
     void AddPrinter(const TPrintParam& params);

@@ -29,9 +29,9 @@ struct PrintJobProgress
 
 struct SentPrintJob
 {
-    QString id;
-    QString uid;     // empty when the printer won't tell how the job goes on
-    QString warning; // what it has done otherwise than it was asked to
+    QString id = {};
+    QString uid = {};     // empty when the printer won't tell how the job goes on
+    QString warning = {}; // what it has done otherwise than it was asked to
 };
 
 // Used by one thread, which waits in its calls; a stop ends them. They raise EAbort with a text for the user

@@ -67,6 +67,12 @@ QStringList SplitList(const QString& text)
     return values;
 }
 
+void LogBadValue(const QString& printer, const QString& key, const QString& value)
+{
+    LogWarning(QStringLiteral("Printers"),
+        QStringLiteral("%1 of the printer %2 can't be read and is left out: %3").arg(key, printer, value));
+}
+
 }
 
 QString TPrintPreset::ToText() const
@@ -218,11 +224,6 @@ void TPrintParam::UsePreset(const TPrintPreset& preset)
 
 void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
 {
-    const auto logBadValue = [this](const QString& key, const QString& value) {
-        LogWarning(QStringLiteral("Printers"),
-            QStringLiteral("%1 of the printer %2 can't be read and is left out: %3").arg(key, name, value));
-    };
-
     file.SetSection(section);
     for (const auto& field : kTexts)
         this->*field.value = file.ReadString(KeyOf(field.key), field.missing);
@@ -245,7 +246,7 @@ void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
     }
     PrintValues& formats = (*this)[PrintList::DisplayFormats];
     if (!IsGrid(formats.current)) {
-        logBadValue(RowOf(PrintList::DisplayFormats).currentKey, formats.current);
+        LogBadValue(name, RowOf(PrintList::DisplayFormats).currentKey, formats.current);
         const auto grid = std::ranges::find_if(formats.allowed, IsGrid);
         formats.current = grid == formats.allowed.end() ? QString() : *grid;
     }
@@ -255,15 +256,20 @@ void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
         if (const auto size = TFilmSizeID::FromText(text))
             SetFilmSize(*size);
         else
-            logBadValue(RowOf(PrintList::FilmSizes).key, text);
+            LogBadValue(name, RowOf(PrintList::FilmSizes).key, text);
     filmSizes.current = chosenSize;
+    LoadPresets(file, section);
+}
 
+void TPrintParam::LoadPresets(IDataReader& file, const QString& section)
+{
+    file.SetSection(section);
     presets.clear();
     for (const QString& text : file.ReadStrings(kPresetKey))
         if (const auto preset = TPrintPreset::FromText(text))
             AddPreset(*preset);
         else
-            logBadValue(kPresetKey, text);
+            LogBadValue(name, kPresetKey, text);
 }
 
 void TPrintParam::LoadAddress(IDataReader& file)

@@ -97,6 +97,7 @@ struct TPrintParam
     void LoadFromIni(IDataReader& file, const QString& section);
     // Only where it can be reached, as the file has it now.
     void LoadAddress(IDataReader& file);
+    void LoadPresets(IDataReader& file, const QString& section);
     // To the section of its name; what isn't other than in the former ones is left as it is.
     void SaveToIni(IDataWriter& file, const TPrintParam* former = nullptr) const;
 

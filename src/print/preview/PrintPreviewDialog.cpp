@@ -452,7 +452,7 @@ void TfrmPrintPreviewDlg::EditPrinter()
 {
     const PrinterPtr film = IsPaper() ? nullptr : GetFilmPrinter();
     if (film)
-        m_printers->LoadAddress(*film);
+        m_printers->LoadChanges(*film);
     TfrmPrintConfig dialog(
         film ? PrinterKind::Film : PrinterKind::Paper, GetParams(),
         [&](const TPrintParam& params) {

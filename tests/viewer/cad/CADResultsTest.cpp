@@ -174,7 +174,8 @@ TEST(CADReportedImages, TurnAlongWithTheImageForPresentation)
             const auto found = FindResult({.images = {{"1.1", std::make_shared<CADReportedImage>(reported)}}},
                 image, [&, isLoaded = isLoaded](const QString&) { return isLoaded ? seen.get() : nullptr; });
             ASSERT_EQ(found != nullptr, c.place.has_value()) << c.name;
-            if (found)
+            if (found) {
                 EXPECT_EQ(found->findings[0].centre[0], *c.place) << c.name;
+            }
         }
 }
