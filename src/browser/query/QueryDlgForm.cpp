@@ -388,8 +388,6 @@ void TQueryDlgForm::MakeLocalPage()
         for (QPushButton* button : {send, remove})
             button->setEnabled(!list->GetSelected().empty());
         newPatient->setEnabled(MayEnterPatient());
-        newPatient->setToolTip(
-            Text(newPatient->isEnabled() ? text::NewPatientHint : text::NewPatientNeedsRoom));
     };
     connect(page.list, &TDataSelector::FocusChanged, remove, update);
     // The window behind may get images, and lose them.

@@ -1334,7 +1334,6 @@ enum Number : int
     PicturesMayNamePatient = 54203,
     LettersInPictures = 54204,
     TypedTextsNotAnonymous = 54205,
-    NewPatientNeedsRoom = 54210,
     NumberOfImageIsTaken = 54300,
     PrintersOwn = 54500,
     SettingRefused = 54501,
