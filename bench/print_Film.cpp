@@ -44,8 +44,8 @@ void PrintFilms(benchmark::State& state)
     params.Choose(PrintList::FilmSizes, QStringLiteral("14INX17IN"));
     TDicomPrinter printer(params);
     for (auto _ : state) {
-        TPrintRenderer({.fields = fields, .fieldCount = 1, .params = params}, {}, [](int, int) {})
-            .RenderDICOMPrint(printer);
+        TPrintRenderer({.fields = fields, .fieldCount = 1, .params = params}, {}, [](int, int) {
+        }).RenderDICOMPrint(printer);
         state.PauseTiming();
         printer.RemoveQueue();
         state.ResumeTiming();

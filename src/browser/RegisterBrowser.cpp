@@ -1,5 +1,6 @@
 #include "browser/RegisterBrowser.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/archive/ArchiveForm.h"
 #include "browser/correct/PatientCommands.h"
 #include "browser/correct/SRCreateForm.h"

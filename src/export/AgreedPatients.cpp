@@ -1,5 +1,6 @@
 #include "export/AgreedPatients.h"
 
+#include "export/ExportTexts.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"

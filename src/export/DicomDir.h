@@ -19,8 +19,8 @@ struct DicomDirOptions
 
 struct DicomDirResult
 {
-    std::int64_t size = 0;         // bytes of the listed files and of the directory
-    QStringList unreadableFiles{}; // that are missing in the directory: the user must be told
+    std::int64_t size = 0;                 // bytes of the listed files and of the directory
+    QStringList unreadableFiles{};         // that are missing in the directory: the user must be told
     std::vector<ImagedPatient> patients{}; // of whom it names images
 };
 

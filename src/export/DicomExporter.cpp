@@ -1,6 +1,7 @@
 #include "export/DicomExporter.h"
 
 #include "data/items/FollowFile.h"
+#include "export/ExportTexts.h"
 #include "export/ViewRenderer.h"
 #include "filters/framework/FilterSetting.h"
 #include "foundation/dicom/DicomUID.h"

@@ -1,5 +1,6 @@
 #include "export/DicomOptionsDialog.h"
 
+#include "export/ExportTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QCheckBox>

@@ -1,6 +1,7 @@
 #include "export/ExportProgress.h"
 
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 

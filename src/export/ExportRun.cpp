@@ -1,5 +1,6 @@
 #include "export/ExportRun.h"
 
+#include "export/ExportTexts.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"

@@ -31,8 +31,8 @@ public:
 
     // After the end
     bool IsComplete() const { return m_written == m_count && m_failure.isEmpty() && !m_isCancelled; }
-    // One message for all that is missing or otherwise than expected; empty when there is nothing to tell. The
-    // work may ask for it, too.
+    // One message for all that is missing or otherwise than expected; empty when there is nothing to tell.
+    // The work may ask for it, too.
     QString DescribeProblems() const;
 
 Q_SIGNALS:

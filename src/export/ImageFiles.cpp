@@ -6,6 +6,7 @@
 #include "data/container/SeriesConnection.h"
 #include "export/DicomExporter.h"
 #include "export/ExportNames.h"
+#include "export/ExportTexts.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/Shutter.h"
 #include "foundation/files/FileUtilities.h"

@@ -1,5 +1,6 @@
 #include "export/RegisterExport.h"
 
+#include "export/ExportTexts.h"
 #include "export/letter/LetterCommands.h"
 #include "export/mail/EMailForm.h"
 #include "export/pictures/ExportActive.h"

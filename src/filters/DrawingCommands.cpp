@@ -1,5 +1,6 @@
 #include "filters/DrawingCommands.h"
 
+#include "filters/FiltersTexts.h"
 #include "frame/actions/ConfigSwitch.h"
 #include "frame/config/viewer/ScoutConfig.h"
 #include "frame/services/ServiceAccessors.h"

@@ -21,6 +21,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "import/HeaderEditor.h"
 #include "import/ImportParameterDialog.h"
+#include "import/ImportTexts.h"
 #include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/ImageNames.h"

@@ -10,6 +10,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
+#include "import/ImportTexts.h"
 #include "interfaces/DataBase.h"
 #include "network/services/StoreImages.h"
 #include "platform/Drive.h"

@@ -14,6 +14,7 @@
 #include "frame/gui/Progress.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
+#include "import/ImportTexts.h"
 #include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/ViewItem.h"

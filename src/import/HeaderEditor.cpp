@@ -10,6 +10,7 @@
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/MomentField.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/ImportTexts.h"
 #include "import/PatientLines.h"
 #include "platform/AnsiText.h"
 

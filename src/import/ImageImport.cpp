@@ -14,6 +14,7 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DatabaseImporter.h"
+#include "import/ImportTexts.h"
 #include "import/PictureFolder.h"
 #include "interfaces/MadePicture.h"
 #include "platform/MainThread.h"

@@ -4,6 +4,7 @@
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/MomentField.h"
+#include "import/ImportTexts.h"
 #include "import/PatientLines.h"
 
 #include <QApplication>

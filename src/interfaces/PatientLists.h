@@ -19,7 +19,7 @@ public:
     virtual void ShowAndSearch(IViewerWindow& window) = 0;
     // Shows what is on the disc that the program runs from, or on the folder that the user chose last.
     virtual void ShowDisc(IViewerWindow& window) = 0;
-    // Before the program ends: asks the user when other nodes are still sending what he has asked for, and when
-    // a disc is being written.
+    // Before the program ends: asks the user when other nodes are still sending what he has asked for, and
+    // when a disc is being written.
     virtual bool MayEnd() = 0;
 };

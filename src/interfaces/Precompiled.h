@@ -1,5 +1,5 @@
-// What nearly every source file includes, parsed once. Kept small: all of it is loaded for each file. Sources still
-// include what they use.
+// What nearly every source file includes, parsed once. Kept small: all of it is loaded for each file. Sources
+// still include what they use.
 #pragma once
 
 #include <algorithm>

@@ -6,6 +6,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"
+#include "print/PrintTexts.h"
 #include "print/film/DicomPrinters.h"
 #include "print/preview/PrintPreviewDialog.h"
 

@@ -1,4 +1,5 @@
 // Whose image it is when the patient changes between a scan and its result.
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/panel/StudyChooser.h"
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/Scanner.h"

@@ -1,4 +1,5 @@
 #include "browser/correct/TextReport.h"
+#include "browser/BrowserTexts.h"
 
 #include "browser/correct/SRCreateForm.h"
 #include "database/StoreFixture.h"

@@ -1,4 +1,5 @@
 // Old studies leave the picture folder, and every image stays where it can be found.
+#include "database/DatabaseTexts.h"
 #include "database/OtherProgram.h"
 #include "database/StoreFixture.h"
 #include "database/archive/ArchiveErrors.h"

@@ -4,6 +4,7 @@
 #include "network/Provider.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
+#include "print/PrintTexts.h"
 #include "print/film/DicomPrinters.h"
 #include "support/ConfigFiles.h"
 #include "support/FullDisk.h"

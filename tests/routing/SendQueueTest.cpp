@@ -4,6 +4,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "routing/QueueFixture.h"
+#include "routing/RoutingTexts.h"
 #include "routing/queue/Compression.h"
 #include "routing/queue/ImageSender.h"
 #include "routing/queue/JobFile.h"

@@ -3,6 +3,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
+#include "export/ExportTexts.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"

@@ -161,7 +161,7 @@ private:
         for (int i = 0; i < 2; ++i) { // what comes first may ask for more
             QApplication::processEvents();
             for (auto* text : Window().GetWidget()->findChildren<TStatusText*>())
-                text->hide(); // of work that ends now
+                text->hide();                             // of work that ends now
             QEvent paintWhatIsDue(QEvent::UpdateRequest); // Qt would do so in 5 ms
             QApplication::sendEvent(Window().GetWidget(), &paintWhatIsDue);
         }
@@ -384,8 +384,7 @@ TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
                 QApplication::processEvents();
                 for (QWidget* control : dock->widget()->findChildren<QWidget*>()) {
                     const bool isList = qobject_cast<QComboBox*>(control) != nullptr; // takes a window's keys
-                    const bool isClicked =
-                        qobject_cast<QAbstractSlider*>(control) || (isList && !isFloating);
+                    const bool isClicked = qobject_cast<QAbstractSlider*>(control) || (isList && !isFloating);
                     if (!isClicked || !control->isVisible() || !control->isEnabled())
                         continue;
                     image->setFocus();

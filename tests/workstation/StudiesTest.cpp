@@ -32,6 +32,7 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OfflineCache.h"

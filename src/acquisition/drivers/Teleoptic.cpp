@@ -1,3 +1,4 @@
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/drivers/Scanners.h"
 #include "acquisition/exposure/ExposureFile.h"
 #include "acquisition/exposure/FtpDownload.h"

@@ -1,5 +1,6 @@
 #include "acquisition/images/SideFile.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/images/FormerFiles.h"
 #include "acquisition/images/ScannedImage.h"
 #include "acquisition/run/ScanBackup.h"

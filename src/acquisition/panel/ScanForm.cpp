@@ -1,5 +1,6 @@
 #include "acquisition/panel/ScanForm.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/panel/StudyChooser.h"
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/ScanBackup.h"

@@ -1,5 +1,6 @@
 #include "acquisition/panel/ScannerPage.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/drivers/ScannerDriver.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/pages/PageLines.h"

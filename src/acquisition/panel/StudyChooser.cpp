@@ -1,5 +1,6 @@
 #include "acquisition/panel/StudyChooser.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "browser/correct/PatientCommands.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"

@@ -1,5 +1,6 @@
 #include "acquisition/panel/StudyCloser.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/gdt/GDTResult.h"
 #include "acquisition/run/Scanner.h"
 #include "data/container/CurrentPatient.h"

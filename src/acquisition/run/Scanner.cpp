@@ -1,5 +1,6 @@
 #include "acquisition/run/Scanner.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/images/FormerFiles.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"

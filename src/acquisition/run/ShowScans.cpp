@@ -1,5 +1,6 @@
 #include "acquisition/run/ShowScans.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"

@@ -1,5 +1,6 @@
 #include "acquisition/video/VideoCapture.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/images/DicomScan.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/PersonName.h"

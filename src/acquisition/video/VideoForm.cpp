@@ -1,5 +1,6 @@
 #include "acquisition/video/VideoForm.h"
 
+#include "acquisition/AcquisitionTexts.h"
 #include "acquisition/panel/StudyChooser.h"
 #include "acquisition/video/VideoCapture.h"
 #include "browser/correct/PatientCommands.h"

@@ -1,5 +1,6 @@
 #include "browser/archive/ArchiveForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "database/archive/ArchiveErrors.h"
 #include "foundation/files/FileUtilities.h"

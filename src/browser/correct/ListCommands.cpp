@@ -1,5 +1,6 @@
 #include "browser/correct/ListCommands.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/MergeForm.h"
 #include "browser/correct/OpenImages.h"
 #include "browser/correct/OutsidePrograms.h"

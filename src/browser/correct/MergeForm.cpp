@@ -1,5 +1,6 @@
 #include "browser/correct/MergeForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"

@@ -1,5 +1,6 @@
 #include "browser/correct/OldPatientsPage.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/connection/SqlQuery.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"

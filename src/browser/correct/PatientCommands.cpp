@@ -1,5 +1,6 @@
 #include "browser/correct/PatientCommands.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/PatientForm.h"
 #include "browser/correct/Reports.h"
 #include "data/container/CurrentPatient.h"

@@ -1,5 +1,6 @@
 #include "browser/correct/PatientForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/PersonNameParts.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/DefaultProgram.h"

@@ -1,5 +1,6 @@
 #include "browser/correct/ReportTarget.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/OpenImages.h"
 #include "data/container/DataContainer.h"
 #include "database/connection/FixedConnectionPool.h"

@@ -1,5 +1,6 @@
 #include "browser/correct/Reports.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/ReportTarget.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"

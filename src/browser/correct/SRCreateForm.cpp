@@ -1,5 +1,6 @@
 #include "browser/correct/SRCreateForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "data/container/DataContainer.h"
 #include "data/reports/SOPClassNames.h"
 #include "database/connection/FixedConnectionPool.h"

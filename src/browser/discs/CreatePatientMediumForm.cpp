@@ -1,5 +1,6 @@
 #include "browser/discs/CreatePatientMediumForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/discs/PatientCDBurnThread.h"
 #include "browser/export/CollectedFiles.h"
 #include "browser/tools/BusyThread.h"

@@ -1,5 +1,6 @@
 #include "browser/discs/PasswordListForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/records/DiscPasswords.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"

@@ -1,5 +1,6 @@
 #include "browser/discs/PasswordSheet.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/tools/BusyThread.h"
 #include "foundation/texts/Texts.h"
 #include "platform/MainThread.h"

@@ -1,5 +1,6 @@
 #include "browser/discs/PatientCDBurnThread.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/discs/PasswordSheet.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"

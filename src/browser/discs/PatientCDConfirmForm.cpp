@@ -1,5 +1,6 @@
 #include "browser/discs/PatientCDConfirmForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"

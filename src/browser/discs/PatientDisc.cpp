@@ -1,5 +1,6 @@
 #include "browser/discs/PatientDisc.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/records/DiscPasswords.h"
 #include "export/ExportRun.h"
 #include "foundation/files/DirectoryHelper.h"

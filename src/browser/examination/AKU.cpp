@@ -1,5 +1,6 @@
 #include "browser/examination/AKU.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/ReportTarget.h"
 #include "browser/examination/ReportTemplate.h"
 #include "browser/examination/WordProcessor.h"

@@ -1,5 +1,6 @@
 #include "browser/export/CollectedFiles.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/export/DoubleImages.h"
 #include "browser/list/DataSelector.h"
 #include "browser/sources/DicomDirSource.h"

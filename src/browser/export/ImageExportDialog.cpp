@@ -1,5 +1,6 @@
 #include "browser/export/ImageExportDialog.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/export/CollectedFiles.h"
 #include "export/AgreedPatients.h"
 #include "export/ExportNames.h"

@@ -1,5 +1,6 @@
 #include "browser/import/DirImportForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/records/Stations.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"

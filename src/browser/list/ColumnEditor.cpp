@@ -1,5 +1,6 @@
 #include "browser/list/ColumnEditor.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/list/RowDelegate.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/WindowSize.h"

@@ -1,5 +1,6 @@
 #include "browser/list/DataSelector.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/list/ColumnEditor.h"
 #include "browser/list/HeaderCtrl.h"
 #include "browser/list/RowDelegate.h"

@@ -1,5 +1,6 @@
 #include "browser/query/DBDelConfirmForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 

@@ -1,5 +1,6 @@
 #include "browser/query/MediaRequestorForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/link/MediaWriter.h"
 #include "platform/Exception.h"

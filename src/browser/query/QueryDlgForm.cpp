@@ -1,5 +1,6 @@
 #include "browser/query/QueryDlgForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/ListCommands.h"
 #include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"

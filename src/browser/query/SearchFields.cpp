@@ -1,5 +1,6 @@
 #include "browser/query/SearchFields.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/gui/DateField.h"

@@ -1,5 +1,6 @@
 #include "browser/queue/JobListForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"

@@ -1,5 +1,6 @@
 #include "browser/queue/JobListModel.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 #include "routing/queue/SendJob.h"
 

@@ -1,5 +1,6 @@
 #include "browser/queue/JobWindow.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 

@@ -1,5 +1,6 @@
 #include "browser/queue/SendConfirmDialog.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"

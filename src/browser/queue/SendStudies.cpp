@@ -1,5 +1,6 @@
 #include "browser/queue/SendStudies.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/queue/JobListForm.h"
 #include "browser/queue/SendConfirmDialog.h"
 #include "browser/queue/ViewerSendQueueForm.h"

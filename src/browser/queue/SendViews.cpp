@@ -1,5 +1,6 @@
 #include "browser/queue/SendViews.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/queue/SendViewsDialog.h"
 #include "export/DrawnPlanes.h"
 #include "export/pictures/ExportViews.h"

@@ -1,5 +1,6 @@
 #include "browser/queue/ViewerSendQueueForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/store/FoundImages.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"

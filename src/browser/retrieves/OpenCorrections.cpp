@@ -1,5 +1,6 @@
 #include "browser/retrieves/OpenCorrections.h"
 
+#include "browser/BrowserTexts.h"
 #include "data/container/DataContainer.h"
 #include "data/items/FollowFile.h"
 #include "database/correct/Corrections.h"

@@ -1,5 +1,6 @@
 #include "browser/retrieves/RetrieveNotes.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/retrieves/Retrieves.h"
 #include "browser/sources/NodeSource.h"
 #include "browser/sources/RowTranslator.h"

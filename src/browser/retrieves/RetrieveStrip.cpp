@@ -1,5 +1,6 @@
 #include "browser/retrieves/RetrieveStrip.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/PushButton.h"
 

@@ -1,5 +1,6 @@
 #include "browser/retrieves/Retrieves.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/sources/RowTranslator.h"
 #include "browser/sources/ViewerWish.h"
 #include "foundation/identity/PersonName.h"

@@ -1,5 +1,6 @@
 #include "browser/rows/Columns.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <algorithm>

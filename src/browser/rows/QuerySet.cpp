@@ -1,5 +1,6 @@
 #include "browser/rows/QuerySet.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"

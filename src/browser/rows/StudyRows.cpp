@@ -1,5 +1,6 @@
 #include "browser/rows/StudyRows.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/sources/RowTranslator.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"

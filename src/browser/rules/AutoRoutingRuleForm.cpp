@@ -1,5 +1,6 @@
 #include "browser/rules/AutoRoutingRuleForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/rules/RuleValueDialog.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"

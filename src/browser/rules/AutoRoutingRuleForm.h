@@ -1,5 +1,6 @@
 #pragma once
 
+#include "browser/BrowserTexts.h"
 #include "browser/rules/EditedRule.h"
 #include "foundation/texts/TextNumbers.h"
 

@@ -1,5 +1,6 @@
 #include "browser/rules/EditedRule.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QGuiApplication>

@@ -1,5 +1,6 @@
 #include "browser/rules/RuleValueDialog.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"

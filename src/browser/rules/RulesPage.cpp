@@ -1,5 +1,6 @@
 #include "browser/rules/RulesPage.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/rules/AutoRoutingRuleForm.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"

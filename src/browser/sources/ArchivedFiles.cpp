@@ -1,5 +1,6 @@
 #include "browser/sources/ArchivedFiles.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/sources/RowTranslator.h"
 #include "browser/sources/ViewerWish.h"

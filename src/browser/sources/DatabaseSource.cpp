@@ -1,5 +1,6 @@
 #include "browser/sources/DatabaseSource.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/retrieves/LateImages.h"
 #include "browser/retrieves/Retrieves.h"

@@ -1,5 +1,6 @@
 #include "browser/sources/DicomDirSource.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/rows/Columns.h"
 #include "browser/sources/DicomDirTree.h"
 #include "browser/sources/RowText.h"

@@ -1,5 +1,6 @@
 #include "browser/sources/NodeSource.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/rows/Columns.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"

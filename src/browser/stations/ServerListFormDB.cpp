@@ -1,5 +1,6 @@
 #include "browser/stations/ServerListFormDB.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"

@@ -1,5 +1,6 @@
 #include "browser/tools/DBDeleteLogForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"

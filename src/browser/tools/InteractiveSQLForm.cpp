@@ -1,5 +1,6 @@
 #include "browser/tools/InteractiveSQLForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/connection/DataBaseError.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"

@@ -1,5 +1,6 @@
 #include "browser/tools/MoveToDatabaseForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 #include "foundation/identity/PersonName.h"

@@ -1,5 +1,6 @@
 #include "browser/tools/RJournalListForm.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/records/RJournal.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Guarded.h"

@@ -1,5 +1,6 @@
 #include "data/container/ItemFiler.h"
 
+#include "data/DataTexts.h"
 #include "data/codecs/FrameCodec.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/LoadActions.h"

@@ -1,5 +1,6 @@
 #include "data/container/OpenFiles.h"
 
+#include "data/DataTexts.h"
 #include "data/codecs/TiffReader.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"

@@ -1,5 +1,6 @@
 #include "data/container/StudyLoader.h"
 
+#include "data/DataTexts.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"

@@ -1,5 +1,6 @@
 #include "data/items/SmallPic.h"
 
+#include "data/DataTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QPainter>

@@ -1,5 +1,6 @@
 #include "data/reports/ReportPage.h"
 
+#include "data/DataTexts.h"
 #include "data/reports/SOPClassNames.h"
 #include "data/reports/ValueTypes.h"
 #include "foundation/identity/PersonName.h"

@@ -146,7 +146,8 @@ SRDocument ReadReport(const TDataset& data, bool isWhole)
     reader.Read(data, document.root);
     std::vector<int> place{1};
     reader.Resolve(document.root, place);
-    // Some reports have nothing but a title. The flag stands just before the content, and every report has it.
+    // Some reports have nothing but a title. The flag stands just before the content, and every report has
+    // it.
     const bool isCutOff = document.root.children.empty() && !data.HasValue(tag::VerificationFlag);
     document.isIncomplete |= !isWhole || isCutOff;
     return document;

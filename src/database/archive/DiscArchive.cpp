@@ -2,6 +2,7 @@
 
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "database/DatabaseTexts.h"
 #include "database/archive/ArchiveContent.h"
 #include "database/archive/ArchiveErrors.h"
 #include "database/connection/Firebird.h"

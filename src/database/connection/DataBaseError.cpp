@@ -1,5 +1,6 @@
 #include "database/connection/DataBaseError.h"
 
+#include "database/DatabaseTexts.h"
 #include "foundation/texts/Texts.h"
 
 EStoreBusy::EStoreBusy()

@@ -1,5 +1,6 @@
 #include "database/correct/Corrections.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"

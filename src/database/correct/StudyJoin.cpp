@@ -1,5 +1,6 @@
 #include "database/correct/StudyJoin.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/correct/FileExchange.h"
 #include "database/store/Companions.h"
 #include "database/store/ImageRows.h"

@@ -1,5 +1,6 @@
 #include "database/records/DiscPasswords.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "foundation/files/FileUtilities.h"

@@ -1,5 +1,6 @@
 #include "database/records/Stations.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "foundation/texts/Texts.h"

@@ -1,5 +1,6 @@
 #include "database/store/ImageStore.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/correct/FileExchange.h"

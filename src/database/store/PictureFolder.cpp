@@ -1,5 +1,6 @@
 #include "database/store/PictureFolder.h"
 
+#include "database/DatabaseTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataBase.h"

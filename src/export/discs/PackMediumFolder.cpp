@@ -1,4 +1,5 @@
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "export/discs/PatientMediumImageBuilder.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"

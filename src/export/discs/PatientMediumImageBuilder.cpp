@@ -2,6 +2,7 @@
 
 #include "export/DicomDir.h"
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "foundation/files/DirectoryHelper.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/PersonName.h"

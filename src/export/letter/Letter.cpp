@@ -1,5 +1,6 @@
 #include "export/letter/Letter.h"
 
+#include "export/ExportTexts.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"

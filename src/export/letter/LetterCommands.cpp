@@ -2,6 +2,7 @@
 
 #include "export/ExportProgress.h"
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "export/letter/Letter.h"
 #include "export/pictures/ExportViews.h"
 #include "export/pictures/SavePicture.h"

@@ -1,6 +1,7 @@
 #include "export/mail/EMailForm.h"
 
 #include "export/ExportProgress.h"
+#include "export/ExportTexts.h"
 #include "export/mail/MailProgram.h"
 #include "export/pictures/ExportViews.h"
 #include "export/pictures/SavePicture.h"

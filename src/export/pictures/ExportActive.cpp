@@ -3,6 +3,7 @@
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "export/pictures/ExportTarget.h"
 #include "export/pictures/Film.h"
 #include "export/pictures/SavePicture.h"

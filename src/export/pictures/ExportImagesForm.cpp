@@ -2,6 +2,7 @@
 
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
+#include "export/ExportTexts.h"
 #include "export/pictures/ExportActive.h"
 #include "export/pictures/ExportSettingsPage.h"
 #include "export/pictures/ExportTarget.h"

@@ -1,5 +1,6 @@
 #include "export/pictures/ExportSettingsPage.h"
 
+#include "export/ExportTexts.h"
 #include "export/pictures/FilmWriter.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 #include "frame/pages/PageLines.h"

@@ -1,5 +1,6 @@
 #include "export/pictures/ExportTarget.h"
 
+#include "export/ExportTexts.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"

@@ -3,6 +3,7 @@
 #include "data/container/LoadActions.h"
 #include "export/ExportNames.h"
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "export/ImageFiles.h"
 #include "export/pictures/SavePicture.h"
 #include "foundation/identity/ImagedPatient.h"
@@ -15,7 +16,6 @@
 #include "viewer/exchange/MakePicture.h"
 
 #include <QFileInfo>
-
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "export/pictures/Film.h"
 
 #include "export/ExportRun.h"
+#include "export/ExportTexts.h"
 #include "export/pictures/ExportViews.h"
 #include "export/pictures/FilmWriter.h"
 #include "foundation/dicom/Dataset.h"

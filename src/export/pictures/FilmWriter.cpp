@@ -1,5 +1,6 @@
 #include "export/pictures/FilmWriter.h"
 
+#include "export/ExportTexts.h"
 #include "frame/config/viewer/ImageExportConfig.h"
 
 #include <QDir>

@@ -1,5 +1,6 @@
 #include "filters/annotation/CADFindings.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/drawing/DrawingStyle.h"
 #include "filters/drawing/ImageTexts.h"
 #include "foundation/texts/Texts.h"

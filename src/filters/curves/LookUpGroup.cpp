@@ -1,6 +1,7 @@
 #include "filters/curves/LookUpGroup.h"
 
 #include "filters/ChosenButton.h"
+#include "filters/FiltersTexts.h"
 #include "filters/ToolWindow.h"
 #include "filters/curves/LutForm.h"
 #include "filters/macros/FilterMakroFilter.h"

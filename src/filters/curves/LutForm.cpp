@@ -1,5 +1,6 @@
 #include "filters/curves/LutForm.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/curves/CurveBox.h"
 #include "filters/curves/LutContainer.h"
 #include "filters/macros/FilterMakroFilter.h"

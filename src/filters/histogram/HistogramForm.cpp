@@ -1,5 +1,6 @@
 #include "filters/histogram/HistogramForm.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/PluginServices.h"

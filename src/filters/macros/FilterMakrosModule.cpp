@@ -1,5 +1,6 @@
 #include "filters/macros/FilterMakrosModule.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/curves/LookUpGroup.h"
 #include "filters/enhancement/PropertyEditor.h"
 #include "filters/macros/FilterMakroFilter.h"

@@ -1,6 +1,7 @@
 #include "filters/macros/MakroPages.h"
 
 #include "filters/ChosenButton.h"
+#include "filters/FiltersTexts.h"
 #include "filters/macros/FilterMakroConfig.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "foundation/services/Guarded.h"

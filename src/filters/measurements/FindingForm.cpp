@@ -1,5 +1,6 @@
 #include "filters/measurements/FindingForm.h"
 
+#include "filters/FiltersTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QComboBox>

@@ -1,3 +1,4 @@
+#include "filters/FiltersTexts.h"
 #include "filters/measurements/AngleKinds.h"
 #include "filters/measurements/FindingForm.h"
 #include "filters/measurements/Graphic.h"

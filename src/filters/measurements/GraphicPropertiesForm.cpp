@@ -1,6 +1,7 @@
 #include "filters/measurements/GraphicPropertiesForm.h"
 
 #include "filters/ColourButton.h"
+#include "filters/FiltersTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/MeasureobjectsConfig.h"
 

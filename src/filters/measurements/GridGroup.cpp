@@ -1,4 +1,5 @@
 #include "filters/measurements/GridGroup.h"
+#include "filters/FiltersTexts.h"
 #include "foundation/texts/Texts.h"
 
 #include <QCheckBox>

@@ -1,5 +1,6 @@
 #include "filters/measurements/MeasurementCommands.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/MeasurementsPanel.h"

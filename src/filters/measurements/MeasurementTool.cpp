@@ -1,5 +1,6 @@
 #include "filters/measurements/MeasurementTool.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/framework/FilterSetting.h"
 #include "filters/measurements/LabelEditor.h"
 #include "filters/measurements/PixelSizeForm.h"

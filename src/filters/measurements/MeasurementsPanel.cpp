@@ -1,6 +1,7 @@
 #include "filters/measurements/MeasurementsPanel.h"
 
 #include "filters/CommandButton.h"
+#include "filters/FiltersTexts.h"
 #include "filters/measurements/GraphicPropertiesForm.h"
 #include "filters/measurements/GridGroup.h"
 #include "filters/measurements/MeasurementCommands.h"

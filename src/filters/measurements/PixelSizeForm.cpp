@@ -1,5 +1,6 @@
 #include "filters/measurements/PixelSizeForm.h"
 
+#include "filters/FiltersTexts.h"
 #include "foundation/texts/Texts.h"
 #include "platform/ValueText.h"
 

@@ -1,5 +1,6 @@
 #include "filters/measurements/RegionKinds.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/measurements/GraphicGeometry.h"
 #include "filters/measurements/RegionValues.h"
 #include "foundation/texts/Texts.h"

@@ -1,5 +1,6 @@
 #include "filters/transform/OrientationCommands.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/transform/TransformationFilter.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/DataItem.h"

@@ -1,5 +1,6 @@
 #include "filters/transform/ZoomCommands.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/transform/TransformationFilter.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/Viewer.h"

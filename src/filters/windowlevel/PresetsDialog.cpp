@@ -1,5 +1,6 @@
 #include "filters/windowlevel/PresetsDialog.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/windowlevel/ValueBox.h"
 #include "filters/windowlevel/WindowLevelPresets.h"
 #include "foundation/texts/Texts.h"

@@ -1,5 +1,6 @@
 #include "filters/windowlevel/WindowLevelCommands.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/ToolWindow.h"
 #include "filters/curves/LutForm.h"
 #include "filters/histogram/HistogramForm.h"

@@ -1,5 +1,6 @@
 #include "filters/windowlevel/WindowLevelModule.h"
 
+#include "filters/FiltersTexts.h"
 #include "filters/curves/LookUpGroup.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "filters/windowlevel/PresetsDialog.h"

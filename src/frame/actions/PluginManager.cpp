@@ -2,6 +2,7 @@
 
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/actions/CommandIcon.h"
 #include "frame/panels/PanelCommand.h"
 #include "frame/services/ServiceAccessors.h"

@@ -1,6 +1,7 @@
 #include "frame/config/ExportProfiles.h"
 
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 
 namespace {
 

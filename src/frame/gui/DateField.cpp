@@ -2,6 +2,7 @@
 
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 
 #include <QAction>
 #include <QCalendarWidget>

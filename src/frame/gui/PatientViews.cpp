@@ -4,6 +4,7 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/GUIManager.h"

@@ -1,6 +1,7 @@
 #include "frame/link/PrintServerConnection.h"
 
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 
 #include <cups/cups.h>
 

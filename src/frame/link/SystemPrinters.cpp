@@ -1,6 +1,7 @@
 #include "frame/link/SystemPrinters.h"
 
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/link/PrintServerConnection.h"
 

@@ -4,6 +4,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 
 #include <QCheckBox>
 #include <QGridLayout>

@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 
 #include <QDesktopServices>
 #include <QEvent>

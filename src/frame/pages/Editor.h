@@ -36,7 +36,7 @@ enum class TextKind
     UpperCase,
     Digits,
     Password,
-    AETitle, // of a DICOM node: may not be empty
+    AETitle,        // of a DICOM node: may not be empty
     ExchangeFolder, // is made when it isn't there
     UsedFolder,     // may be empty
     UsedFile

@@ -1,4 +1,5 @@
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/exchange/WorklistSCUConfig.h"

@@ -1,5 +1,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/folders/ArchiveConfig.h"

@@ -1,4 +1,5 @@
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/pages/PageLines.h"
 #include "frame/pages/RegisterPages.h"

@@ -1,4 +1,5 @@
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/config/exchange/ViewerMailSetup.h"
 #include "frame/gui/PushButton.h"
 #include "frame/pages/PageLines.h"

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/pages/ConfigPage.h"
 #include "frame/pages/PageRow.h"
 

@@ -1,5 +1,6 @@
 #include "frame/pages/RegisterPages.h"
 
+#include "frame/FrameTexts.h"
 #include "frame/actions/PluginManager.h"
 #include "interfaces/Viewer.h"
 

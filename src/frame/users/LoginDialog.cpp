@@ -2,6 +2,7 @@
 
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/startup/Edition.h"
 #include "frame/startup/StartPicture.h"
 #include "frame/users/UserDialogs.h"

@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/users/LoginDialog.h"
 #include "frame/users/UserAccounts.h"
 #include "platform/DataFolder.h"

@@ -1,6 +1,7 @@
 #include "network/services/OpenAssociation.h"
 
 #include "foundation/texts/Texts.h"
+#include "network/NetworkTexts.h"
 
 void OpenAssociation(TDIMSEServices& services)
 {

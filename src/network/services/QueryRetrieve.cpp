@@ -1,6 +1,7 @@
 #include "network/services/QueryRetrieve.h"
 
 #include "foundation/texts/Texts.h"
+#include "network/NetworkTexts.h"
 #include "network/services/Arrivals.h"
 #include "network/services/OpenAssociation.h"
 

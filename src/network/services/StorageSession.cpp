@@ -2,6 +2,7 @@
 
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "network/NetworkTexts.h"
 #include "network/messages/ServiceClasses.h"
 #include "network/services/Arrivals.h"
 #include "platform/DataFolder.h"

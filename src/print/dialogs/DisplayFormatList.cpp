@@ -1,6 +1,7 @@
 #include "print/dialogs/DisplayFormatList.h"
 
 #include "foundation/texts/Texts.h"
+#include "print/PrintTexts.h"
 #include "print/dialogs/DisplayFormatPicture.h"
 
 #include <QGridLayout>

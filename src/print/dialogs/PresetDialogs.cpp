@@ -2,6 +2,7 @@
 
 #include "foundation/texts/Texts.h"
 #include "frame/gui/WindowSize.h"
+#include "print/PrintTexts.h"
 
 #include <QDialogButtonBox>
 #include <QLabel>

@@ -10,6 +10,7 @@
 #include "platform/Exception.h"
 #include "platform/HostName.h"
 #include "platform/MainThread.h"
+#include "print/PrintTexts.h"
 #include "print/film/DicomPrinters.h"
 
 #include <QApplication>

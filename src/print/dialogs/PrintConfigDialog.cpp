@@ -5,6 +5,7 @@
 #include "frame/gui/WindowSize.h"
 #include "platform/HostName.h"
 #include "platform/ValueText.h"
+#include "print/PrintTexts.h"
 #include "print/dialogs/DisplayFormatList.h"
 #include "print/dialogs/PresetDialogs.h"
 #include "print/parameters/Placeholders.h"

@@ -7,6 +7,7 @@
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
 #include "platform/Worker.h"
+#include "print/PrintTexts.h"
 #include "print/film/PrintAssociation.h"
 
 #include <QDir>

@@ -7,6 +7,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "platform/DataFolder.h"
+#include "print/PrintTexts.h"
 
 #include <QFileInfo>
 

@@ -3,6 +3,7 @@
 #include "foundation/texts/Texts.h"
 #include "network/services/OpenAssociation.h"
 #include "network/upperlayer/ProtocolTrace.h"
+#include "print/PrintTexts.h"
 
 #include <QScopeGuard>
 

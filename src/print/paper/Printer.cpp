@@ -2,6 +2,7 @@
 
 #include "foundation/services/Guarded.h"
 #include "platform/Exception.h"
+#include "print/PrintTexts.h"
 #include "print/paper/PrintServer.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "platform/AnsiText.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
+#include "print/PrintTexts.h"
 #include "print/paper/PrintServer.h"
 
 #include <QApplication>

@@ -1,6 +1,7 @@
 #include "print/parameters/PrintLists.h"
 
 #include "foundation/dicom/TransferSyntax.h"
+#include "print/PrintTexts.h"
 #include "print/parameters/FilmSize.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "print/preview/PrintChoices.h"
 
 #include "foundation/texts/Texts.h"
+#include "print/PrintTexts.h"
 
 #include <QComboBox>
 #include <QGridLayout>

@@ -1,6 +1,7 @@
 #include "print/preview/PrintJobList.h"
 
 #include "foundation/texts/Texts.h"
+#include "print/PrintTexts.h"
 
 #include <QHeaderView>
 

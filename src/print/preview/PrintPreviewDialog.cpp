@@ -12,6 +12,7 @@
 #include "frame/gui/WindowSize.h"
 #include "frame/pages/Editor.h"
 #include "frame/startup/Edition.h"
+#include "print/PrintTexts.h"
 #include "print/dialogs/PresetDialogs.h"
 #include "print/dialogs/PrintAddNewDialog.h"
 #include "print/dialogs/PrintConfigDialog.h"

@@ -7,6 +7,7 @@
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
+#include "print/PrintTexts.h"
 #include "print/paper/PaperDocument.h"
 #include "print/parameters/Placeholders.h"
 #include "viewer/exchange/MakePicture.h"

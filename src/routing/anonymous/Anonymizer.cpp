@@ -3,6 +3,7 @@
 #include "export/DrawnPlanes.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/texts/Texts.h"
+#include "routing/RoutingTexts.h"
 #include "routing/anonymous/PixelSecrets.h"
 #include "routing/anonymous/ProfileTable.h"
 

@@ -8,8 +8,8 @@
 // alike, so that images keep together; without it nobody finds the original again. An object that is
 // anonymous already keeps its ID and UIDs, or workstations that forward it to each other would never come to
 // rest. Of compressed pixels it removes only what lies beside them (see MayHideInCompression). Raises
-// ENeverAnonymous for a document or a video, and EAbort for an image that may have letters within its pixels, unless
-// somebody has looked at those that usually do.
+// ENeverAnonymous for a document or a video, and EAbort for an image that may have letters within its pixels,
+// unless somebody has looked at those that usually do.
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked = false);
 
 // By its kind: another image of the study may be anonymous.

@@ -3,6 +3,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Exception.h"
+#include "routing/RoutingTexts.h"
 #include "routing/mail/MailServer.h"
 
 #include <QDir>

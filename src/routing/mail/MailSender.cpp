@@ -1,4 +1,5 @@
 #include "routing/mail/MailSender.h"
+#include "routing/RoutingTexts.h"
 #include "routing/anonymous/Anonymizer.h"
 
 #include "data/codecs/FrameCodec.h"

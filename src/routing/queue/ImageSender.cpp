@@ -3,6 +3,7 @@
 #include "foundation/dicom/TransferSyntax.h"
 #include "foundation/texts/Texts.h"
 #include "network/services/StoreImages.h"
+#include "routing/RoutingTexts.h"
 #include "routing/anonymous/Anonymizer.h"
 
 #include <QFileInfo>

@@ -8,6 +8,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "platform/TempFile.h"
 #include "routing/Databases.h"
+#include "routing/RoutingTexts.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -5,6 +5,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "routing/Pause.h"
+#include "routing/RoutingTexts.h"
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/mail/MailSender.h"
 #include "routing/queue/ImageSender.h"

@@ -1,6 +1,7 @@
 #include "routing/rules/Action.h"
 
 #include "foundation/texts/Texts.h"
+#include "routing/RoutingTexts.h"
 #include "routing/rules/DicomAddress.h"
 #include "routing/rules/RunActions.h"
 

@@ -4,6 +4,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "platform/Wildcards.h"
+#include "routing/RoutingTexts.h"
 #include "routing/rules/RoutingTags.h"
 
 #include <QRegularExpression>

@@ -12,6 +12,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
+#include "routing/RoutingTexts.h"
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/StationProtocol.h"
 #include "routing/rules/CopyFile.h"

@@ -4,6 +4,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QCheckBox>
 #include <QGridLayout>

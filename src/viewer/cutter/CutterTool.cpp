@@ -14,6 +14,7 @@
 #include "interfaces/MadePicture.h"
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/cutter/ImageCutter.h"
 #include "viewer/cutter/ImageSelectionDialog.h"
 

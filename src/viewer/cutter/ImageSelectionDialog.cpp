@@ -5,6 +5,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "platform/Exception.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QDialog>
 #include <QGridLayout>

@@ -1,5 +1,6 @@
 #include "viewer/exchange/ExchangeCommands.h"
 
+#include "viewer/ViewerTexts.h"
 #include "viewer/exchange/Stitching.h"
 
 std::vector<Command> ExchangeCommands()

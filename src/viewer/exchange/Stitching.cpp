@@ -7,6 +7,7 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>

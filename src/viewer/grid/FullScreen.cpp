@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/ViewPort.h"
 

@@ -11,6 +11,7 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/SmallPic.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesDrop.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/index/InfoLine.h"

@@ -14,6 +14,7 @@
 #include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/WindowOf.h"

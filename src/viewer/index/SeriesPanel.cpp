@@ -9,6 +9,7 @@
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/PicIndexConfig.h"
 #include "interfaces/SmallPic.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/index/InfoLine.h"
 
 #include <QGuiApplication>

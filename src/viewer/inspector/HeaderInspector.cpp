@@ -5,6 +5,7 @@
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 
 #include <QDesktopServices>

@@ -5,6 +5,7 @@
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 #include "platform/ValueText.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QColor>
 

@@ -5,6 +5,7 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/MammaMRReport.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 

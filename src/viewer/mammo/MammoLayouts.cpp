@@ -2,6 +2,7 @@
 
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "interfaces/Viewer.h"
+#include "viewer/ViewerTexts.h"
 
 namespace {
 

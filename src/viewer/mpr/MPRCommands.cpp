@@ -5,6 +5,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/mpr/MPRInstance.h"
 #include "viewer/mpr/MPRProgressForm.h"

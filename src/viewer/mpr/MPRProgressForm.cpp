@@ -7,6 +7,7 @@
 #include "foundation/texts/Texts.h"
 #include "interfaces/Buffers.h"
 #include "interfaces/ResourceCtrl.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/mpr/SliceScale.h"
 
 #include <QDialogButtonBox>

@@ -7,6 +7,7 @@
 #include "interfaces/SourceFile.h"
 #include "platform/Exception.h"
 #include "platform/ParallelRows.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QScopeGuard>
 

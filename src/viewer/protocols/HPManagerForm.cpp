@@ -6,6 +6,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/SingleWindow.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/protocols/HangingProtocolCapture.h"

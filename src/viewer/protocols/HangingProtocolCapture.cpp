@@ -1,6 +1,7 @@
 #include "viewer/protocols/HangingProtocolCapture.h"
 
 #include "foundation/texts/Texts.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/protocols/ProtocolTexts.h"
 
 #include <QDialogButtonBox>

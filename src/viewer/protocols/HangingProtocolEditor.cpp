@@ -1,6 +1,7 @@
 #include "viewer/protocols/HangingProtocolEditor.h"
 
 #include "foundation/texts/Texts.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QComboBox>
 #include <QDialogButtonBox>

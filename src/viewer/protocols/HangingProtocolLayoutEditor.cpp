@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/Viewer.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/protocols/ProtocolTexts.h"
 
 #include <QButtonGroup>

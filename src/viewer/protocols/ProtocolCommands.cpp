@@ -3,6 +3,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "interfaces/Viewer.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/protocols/HPManagerForm.h"
 #include "viewer/protocols/LayoutManager.h"
 

@@ -1,6 +1,7 @@
 #include "viewer/protocols/ProtocolTexts.h"
 
 #include "foundation/texts/Texts.h"
+#include "viewer/ViewerTexts.h"
 
 QString GetProtocolHint(const THangingProtocol& protocol)
 {

@@ -5,6 +5,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/stack/Stack.h"
 

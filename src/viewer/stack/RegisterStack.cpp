@@ -4,6 +4,7 @@
 #include "filters/transform/TransformTool.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/stack/Cursor3D.h"
 #include "viewer/stack/Magnifier.h"

@@ -11,6 +11,7 @@
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 #include "frame/link/SystemPrinters.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QApplication>
 #include <QBuffer>

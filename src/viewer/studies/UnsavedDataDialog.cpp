@@ -9,6 +9,7 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/SmallPic.h"
 #include "platform/MainThread.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/studies/SmallPicRenderer.h"
 

@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/gui/WindowSize.h"
 #include "interfaces/DataBase.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/studies/ImageImport.h"
 #include "viewer/studies/UnsavedDataDialog.h"
 #include "viewer/views/CompanionFiles.h"

@@ -16,6 +16,7 @@
 #include "interfaces/ResourceCtrl.h"
 #include "interfaces/SourceFile.h"
 #include "platform/MainThread.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/views/CompanionFiles.h"
 #include "viewer/views/FilterThread.h"
 

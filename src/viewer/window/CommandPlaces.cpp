@@ -3,6 +3,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "interfaces/Viewer.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/window/CommandBar.h"
 
 #include <QMenuBar>

@@ -7,6 +7,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "viewer/ViewerTexts.h"
 
 #include <QDialogButtonBox>
 #include <QHeaderView>

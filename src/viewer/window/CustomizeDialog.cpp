@@ -4,6 +4,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/window/CommandBar.h"
 #include "viewer/window/CommandPlaces.h"
 

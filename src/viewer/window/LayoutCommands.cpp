@@ -3,6 +3,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "interfaces/Viewer.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/protocols/ModalityLayout.h"
 #include "viewer/window/LayoutDialog.h"

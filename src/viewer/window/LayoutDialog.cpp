@@ -6,6 +6,7 @@
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/gui/PushButton.h"
 #include "frame/services/ServiceAccessors.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
 

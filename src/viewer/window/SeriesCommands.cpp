@@ -8,6 +8,7 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesArea.h"
 
 #include <QInputDialog>

@@ -18,6 +18,7 @@
 #include "interfaces/PatientLists.h"
 #include "interfaces/UnfinishedWork.h"
 #include "platform/ValueText.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/FullScreen.h"
 #include "viewer/grid/SeriesArea.h"
 #include "viewer/grid/SeriesGrid.h"

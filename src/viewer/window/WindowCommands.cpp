@@ -10,6 +10,7 @@
 #include "frame/startup/AboutDialog.h"
 #include "frame/users/UserDialogs.h"
 #include "interfaces/PatientLists.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/grid/ViewPort.h"
 #include "viewer/inspector/HeaderInspector.h"
 #include "viewer/studies/ImageImport.h"

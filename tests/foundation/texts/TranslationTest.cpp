@@ -4,6 +4,7 @@
 
 #include <QAction>
 #include <QComboBox>
+#include <QDirIterator>
 #include <QFile>
 #include <QGroupBox>
 #include <QLabel>
@@ -16,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <set>
 
 namespace {
@@ -125,18 +127,26 @@ TEST(Translation, HasATextForEveryNamedNumber)
 {
     TTranslation texts;
     ASSERT_TRUE(texts.LoadLanguage(SourceFile("resources/LANGUAGE.DAT")));
-    QFile header(SourceFile("src/foundation/texts/TextNumbers.h"));
-    ASSERT_TRUE(header.open(QFile::ReadOnly));
+    const QRegularExpression row("^(?:    (\\w+) = |inline constexpr Number (\\w+)\\{)([1-9]\\d*)",
+        QRegularExpression::MultilineOption);
 
-    const QRegularExpression row("^    (\\w+) = ([1-9]\\d*),", QRegularExpression::MultilineOption);
-    std::set<int> numbers;
-    for (const auto& match : row.globalMatch(QString::fromUtf8(header.readAll()))) {
-        const int number = match.captured(2).toInt();
-        const std::string name = match.captured(1).toStdString();
-        EXPECT_FALSE(texts.Translate(number).startsWith('#')) << name;
-        EXPECT_TRUE(numbers.insert(number).second) << name << " is the second name of its number";
+    std::map<int, std::string> names;
+    std::set<QString> files;
+    QDirIterator headers(
+        SourceFile("src"), {"TextNumbers.h", "*Texts.h"}, QDir::Files, QDirIterator::Subdirectories);
+    while (headers.hasNext()) {
+        QFile header(headers.next());
+        ASSERT_TRUE(header.open(QFile::ReadOnly));
+        for (const auto& match : row.globalMatch(QString::fromUtf8(header.readAll()))) {
+            const int number = match.captured(3).toInt();
+            const std::string name = (match.captured(1) + match.captured(2)).toStdString();
+            EXPECT_FALSE(texts.Translate(number).startsWith('#')) << name;
+            const auto [known, isNew] = names.emplace(number, name);
+            EXPECT_TRUE(isNew) << name << " and " << known->second << " have one number";
+            files.insert(header.fileName());
+        }
     }
-    EXPECT_FALSE(numbers.empty());
+    EXPECT_GT(files.size(), 1u) << "the rooms have texts of their own";
 }
 
 // Of two texts with one number, users would read the wrong one somewhere.

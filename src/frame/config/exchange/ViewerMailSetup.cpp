@@ -2,6 +2,7 @@
 
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/config/ConfigPaths.h"
 #include "frame/config/exchange/MailSecret.h"
 #include "platform/DataFolder.h"
@@ -82,8 +83,8 @@ void TViewerMailSetup::Migrate(IDataReader& reader, IDataWriter& writer)
     }
 }
 
-// Accounts that lack something are out of use; the file learns of it when the user saves. It says which ones he
-// wants: the value here may still be that of an account which lacked something.
+// Accounts that lack something are out of use; the file learns of it when the user saves. It says which ones
+// he wants: the value here may still be that of an account which lacked something.
 void TViewerMailSetup::Complete(IDataReader& reader, IDataWriter& writer)
 {
     FillIn(reader, writer);

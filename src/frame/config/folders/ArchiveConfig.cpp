@@ -55,8 +55,8 @@ ConfigRules<std::vector<ArchiveChoice>> TArchiveConfig::ChoiceLines(
     const char* what, int least, const std::vector<ArchiveChoice>& usual)
 {
     return {.flags = ReadOnly,
-        .read = [what = QLatin1String(what), least, usual](const IDataReader& file, const QString&,
-                    const std::vector<ArchiveChoice>&) {
+        .read = [what = QLatin1String(what), least, usual](
+                    const IDataReader& file, const QString&, const std::vector<ArchiveChoice>&) {
             const QStringList lines = file.ReadSectionValues();
             std::vector<ArchiveChoice> choices;
             for (const QString& line : lines) {

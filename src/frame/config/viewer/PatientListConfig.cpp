@@ -2,6 +2,7 @@
 
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/config/ConfigLists.h"
 #include "platform/DataFolder.h"
 

@@ -22,7 +22,8 @@ public:
     // The patient list: "Full" or "Simple" search fields, and its strips of thumbnails in pixels
     ConfigValue<QString> QueryDialogStyle{
         this, "ViewerInternal", "QueryDialogStyle", QStringLiteral("Full"), {KeptByDefaults}};
-    ConfigValue<bool> UseSmallPicsInPatList{this, "ViewerInternal", "UseSmallPicsInPatList", true, {ReadOnly}};
+    ConfigValue<bool> UseSmallPicsInPatList{
+        this, "ViewerInternal", "UseSmallPicsInPatList", true, {ReadOnly}};
     ConfigValue<int> PatListLocalSMPPanelHeight{
         this, "ViewerInternal", "PatListLocalSMPPanelHeight", 152, {KeptByDefaults}};
     ConfigValue<int> PatListRemoteSMPPanelHeight{
