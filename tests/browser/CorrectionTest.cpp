@@ -1,7 +1,7 @@
 #include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PersonNameParts.h"
-#include "browser/correct/Reports.h"
+#include "browser/reports/Reports.h"
 #include "database/StoreFixture.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"

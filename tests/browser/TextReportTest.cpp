@@ -1,7 +1,7 @@
-#include "browser/correct/TextReport.h"
+#include "browser/reports/TextReport.h"
 #include "browser/BrowserTexts.h"
 
-#include "browser/correct/SRCreateForm.h"
+#include "browser/reports/SRCreateForm.h"
 #include "database/StoreFixture.h"
 #include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"

@@ -1,8 +1,6 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
 #include "browser/correct/OpenImages.h"
-#include "browser/correct/ReportTarget.h"
-#include "browser/correct/TextReport.h"
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "browser/discs/PatientCDBurnThread.h"
 #include "browser/discs/PatientCDConfirmForm.h"
@@ -10,6 +8,8 @@
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
 #include "browser/query/WindowWish.h"
+#include "browser/reports/ReportTarget.h"
+#include "browser/reports/TextReport.h"
 #include "browser/retrieves/LateImages.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/DataContainer.h"

@@ -2,7 +2,7 @@
 
 #include "browser/BrowserTexts.h"
 #include "browser/correct/PatientForm.h"
-#include "browser/correct/Reports.h"
+#include "browser/reports/Reports.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"

@@ -1,9 +1,9 @@
 #include "browser/examination/AKU.h"
 
 #include "browser/BrowserTexts.h"
-#include "browser/correct/ReportTarget.h"
 #include "browser/examination/ReportTemplate.h"
 #include "browser/examination/WordProcessor.h"
+#include "browser/reports/ReportTarget.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "export/ExportProgress.h"

@@ -1,4 +1,4 @@
-#include "browser/correct/SRCreateForm.h"
+#include "browser/reports/SRCreateForm.h"
 
 #include "browser/BrowserTexts.h"
 #include "data/container/DataContainer.h"

@@ -1,4 +1,4 @@
-#include "browser/correct/ReportTarget.h"
+#include "browser/reports/ReportTarget.h"
 
 #include "browser/BrowserTexts.h"
 #include "browser/correct/OpenImages.h"

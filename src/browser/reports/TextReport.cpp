@@ -1,4 +1,4 @@
-#include "browser/correct/TextReport.h"
+#include "browser/reports/TextReport.h"
 
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"

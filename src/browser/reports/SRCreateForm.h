@@ -1,8 +1,8 @@
 // The window in which the user writes a short report about images.
 #pragma once
 
-#include "browser/correct/ReportTarget.h"
-#include "browser/correct/TextReport.h"
+#include "browser/reports/ReportTarget.h"
+#include "browser/reports/TextReport.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/texts/TextNumbers.h"
 #include "viewer/studies/OpenReports.h"

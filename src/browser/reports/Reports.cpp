@@ -1,7 +1,7 @@
-#include "browser/correct/Reports.h"
+#include "browser/reports/Reports.h"
 
 #include "browser/BrowserTexts.h"
-#include "browser/correct/ReportTarget.h"
+#include "browser/reports/ReportTarget.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "foundation/files/CommitFile.h"
