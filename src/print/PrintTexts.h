@@ -102,4 +102,5 @@ inline constexpr Number NotInTrueSize{54506};
 inline constexpr Number TableRefused{54507};
 inline constexpr Number FilmIsBeingSent{54508};
 inline constexpr Number PrinterNameTaken{54509};
+inline constexpr Number PrinterDeleted{54510};
 }

@@ -91,6 +91,66 @@ TEST_F(PrinterFile, TwoProgramsKeepWhatEachHasChanged)
     EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), chosen);
 }
 
+// Their windows were open at the same time, so that neither has read what the other stored.
+TEST_F(PrinterFile, TwoProgramsKeepThePresetsOfEachOther)
+{
+    Load()->AddPrinter(TPrintParam("Lab"));
+    const auto first = Load();
+    const auto second = Load();
+    const auto change = [](TDICOMPrinterList& list, const std::function<void(TPrintParam&)>& change) {
+        TPrintParam params = list.FindPrinter("Lab")->GetParams();
+        change(params);
+        list.ChangePrinter(*list.FindPrinter("Lab"), params);
+    };
+    const auto add = [&](TDICOMPrinterList& list, const QString& name, int copies = 1) {
+        change(list, [&](TPrintParam& params) {
+            params.numberOfCopies = copies;
+            EXPECT_TRUE(params.AddPreset(params.MakePreset(name)));
+        });
+    };
+    const auto namesOf = [](const TDICOMPrinterList& list) {
+        QStringList names;
+        for (const TPrintPreset& preset : list.FindPrinter("Lab")->GetParams().presets)
+            names << preset.name;
+        return names.join(u' ');
+    };
+    add(*first, "Thorax");
+    add(*second, "Knee");
+    add(*first, "Hand");
+    EXPECT_EQ(namesOf(*first), "Thorax Knee Hand");
+    change(*second, [](TPrintParam& params) {
+        std::erase_if(params.presets, [](const TPrintPreset& preset) { return preset.name == "Knee"; });
+    });
+    add(*first, "Skull");
+    EXPECT_EQ(namesOf(*Load()), "Thorax Hand Skull");
+    add(*second, "Skull", 3); // by chance, and otherwise
+    EXPECT_EQ(namesOf(*Load()), "Thorax Hand Skull Skull(2)");
+}
+
+TEST_F(PrinterFile, APrinterThatAnotherProgramDeletesStaysDeleted)
+{
+    m_files.Write(kFile, "[Lab]\r\nPort=1\r\n[Ward]\r\nPort=1\r\n");
+    const auto first = Load();
+    const PrinterPtr lab = first->FindPrinter("Lab");
+    TPrintParam chosen = lab->GetParams();
+    Load()->DeletePrinter("Lab");
+
+    chosen.numberOfCopies = 2;
+    lab->SetParams(chosen);
+    first->SavePrinters();
+    EXPECT_EQ(Load()->GetPrinterNames(), QStringList("Ward"));
+
+    // Who works on its settings hears of it.
+    EXPECT_THROW(first->LoadChanges(*lab), Exception);
+    TPrintParam moved = chosen;
+    moved.port = 2;
+    EXPECT_THROW(first->ChangePrinter(*lab, moved), Exception);
+    EXPECT_EQ(lab->GetParams(), chosen);
+    first->DeletePrinter("Lab");
+    first->AddPrinter(moved);
+    EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams(), moved);
+}
+
 // Else the films of the one would go to the address of the other.
 TEST_F(PrinterFile, TwoProgramsAddNoPrinterUnderOneName)
 {

@@ -22,6 +22,12 @@ bool IsSectionOf(const QString& section, const QString& printer)
     return CleanPrinterName(section).compare(printer, Qt::CaseInsensitive) == 0;
 }
 
+bool HasPrinter(const IDataReader& file, const QString& name)
+{
+    return std::ranges::any_of(
+        file.ReadSections(), [&](const QString& section) { return IsSectionOf(section, name); });
+}
+
 }
 
 TDICOMPrinterList::TDICOMPrinterList()
@@ -91,6 +97,42 @@ void TDICOMPrinterList::LoadPrinters()
 
 void TDICOMPrinterList::SavePrinters()
 {
+    while (!TrySave()) { }
+}
+
+// False when another program has written the file meanwhile: the presets are to be joined with its own.
+bool TDICOMPrinterList::TrySave()
+{
+    TDataSerializer serializer(DataPath(kPrintDefIni));
+    serializer.RefuseNews();
+    IDataReader& file = serializer.GetReader();
+    WritePass pass(serializer.GetWriter());
+    const ReadPass reading(file);
+    std::vector<TPrintParam> changed = FindChanged();
+    std::erase_if(changed, [&](const TPrintParam& params) { return WasDeleted(params.name, file); });
+    for (const TPrintParam& params : changed) {
+        const auto stored = m_stored.find(params.name);
+        const bool isThere = stored != m_stored.end() && file.SectionExists(params.name);
+        params.SaveToIni(serializer.GetWriter(), isThere ? &stored->second : nullptr);
+    }
+    try {
+        pass.Commit();
+    } catch (const EIniFileChanged&) {
+        return false;
+    }
+    for (TPrintParam& params : changed) {
+        params.LoadPresets(file, params.name);
+        m_stored.insert_or_assign(params.name, params);
+        if (TPrintParam* fixed = FindFixed(params.name))
+            *fixed = params;
+        else
+            FindPrinter(params.name)->SetParams(params);
+    }
+    return true;
+}
+
+std::vector<TPrintParam> TDICOMPrinterList::FindChanged() const
+{
     std::vector<TPrintParam> changed;
     for (const PrinterPtr& printer : m_printers)
         changed.push_back(printer->GetParams());
@@ -100,19 +142,13 @@ void TDICOMPrinterList::SavePrinters()
         const auto stored = m_stored.find(params.name);
         return stored != m_stored.end() && stored->second == params;
     });
+    return changed;
+}
 
-    TDataSerializer serializer(DataPath(kPrintDefIni));
-    IDataWriter& file = serializer.GetWriter();
-    WritePass pass(file);
-    // Another program may have changed the rest.
-    for (const TPrintParam& params : changed) {
-        const auto stored = m_stored.find(params.name);
-        const bool isThere = stored != m_stored.end() && serializer.GetReader().SectionExists(params.name);
-        params.SaveToIni(file, isThere ? &stored->second : nullptr);
-    }
-    pass.Commit();
-    for (const TPrintParam& params : changed)
-        m_stored.insert_or_assign(params.name, params);
+// Another program has deleted it since it was loaded or stored here.
+bool TDICOMPrinterList::WasDeleted(const QString& name, const IDataReader& file)
+{
+    return m_stored.contains(name) && !FindFixed(name) && !HasPrinter(file, name);
 }
 
 PrinterPtr TDICOMPrinterList::FindPrinter(const QString& name) const
@@ -139,8 +175,7 @@ bool TDICOMPrinterList::IsNameFree(const QString& name) const
     // Another program may have added a printer since.
     TDataSerializer serializer(path);
     const ReadPass pass(serializer.GetReader());
-    return std::ranges::none_of(serializer.GetReader().ReadSections(),
-        [&](const QString& section) { return IsSectionOf(section, name); });
+    return !HasPrinter(serializer.GetReader(), name);
 }
 
 bool TDICOMPrinterList::IsNameFreeHere(const QString& name) const
@@ -190,13 +225,17 @@ void TDICOMPrinterList::LoadChanges(TDicomPrinter& printer)
     if (stored == m_stored.end() || !QFileInfo::exists(path))
         return;
     TDataSerializer serializer(path);
-    const ReadPass pass(serializer.GetReader());
+    IDataReader& file = serializer.GetReader();
+    const ReadPass pass(file);
+    if (WasDeleted(printer.GetName(), file))
+        throw Exception(Text(text::PrinterDeleted).arg(printer.GetName()));
+    if (!file.SectionExists(printer.GetName()))
+        return;
     TPrintParam params = printer.GetParams();
-    for (TPrintParam* known : {&params, &stored->second})
-        if (serializer.GetReader().SectionExists(known->name)) {
-            known->LoadAddress(serializer.GetReader());
-            known->LoadPresets(serializer.GetReader(), known->name);
-        }
+    params.LoadAddress(file);
+    params.presets = params.JoinPresets(stored->second, file);
+    stored->second.LoadAddress(file);
+    stored->second.LoadPresets(file, printer.GetName());
     printer.SetParams(params);
 }
 
@@ -205,7 +244,11 @@ void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam&
     const TPrintParam before = printer.GetParams();
     printer.SetParams(params);
     SaveOr([&] { printer.SetParams(before); });
-    printer.SetParams(params); // it reads its address from the file
+    if (m_stored.at(printer.GetName()) == printer.GetParams())
+        return;
+    // What another program has deleted isn't stored.
+    printer.SetParams(before);
+    throw Exception(Text(text::PrinterDeleted).arg(printer.GetName()));
 }
 
 void TDICOMPrinterList::ChangePaper(const TPrintParam& params)

@@ -21,8 +21,9 @@ public:
 
     // From PrintDef.ini. Raises when it can't be read.
     void LoadPrinters();
-    // Writes what has changed since, and leaves everything else in the file as it is. Raises when it can't be
-    // written; the file then stays as it was.
+    // Writes what has changed since, and leaves everything else in the file as it is: presets that another
+    // program has added come here, too, and a printer that it has deleted stays deleted. Raises when the file
+    // can't be written; it then stays as it was.
     void SavePrinters();
 
     const std::vector<PrinterPtr>& GetPrinters() const { return m_printers; }
@@ -41,7 +42,7 @@ public:
     void RecordProtocol(bool records) { m_protocol->isRecording = records; }
 
     // Its address and presets, as another program may have changed them. To be called before the user sees
-    // them.
+    // them. Raises when the other program has deleted the printer.
     void LoadChanges(TDicomPrinter& printer);
 
     // The change is in the file afterwards; or this raises, and nothing has changed.
@@ -62,6 +63,9 @@ private:
         std::atomic<bool> isRecording = false;
     };
 
+    bool TrySave();
+    std::vector<TPrintParam> FindChanged() const;
+    bool WasDeleted(const QString& name, const IDataReader& file);
     void Start(TDicomPrinter& printer);
     bool IsNameFreeHere(const QString& name) const; // whatever the file has
     TPrintParam* FindFixed(const QString& section);

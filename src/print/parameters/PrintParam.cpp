@@ -1,6 +1,8 @@
 #include "print/parameters/PrintParam.h"
 
+#include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
+#include "frame/config/ConfigLists.h"
 #include "platform/ValueText.h"
 #include "viewer/grid/DisplayFormat.h"
 
@@ -272,6 +274,15 @@ void TPrintParam::LoadPresets(IDataReader& file, const QString& section)
             LogBadValue(name, kPresetKey, text);
 }
 
+std::vector<TPrintPreset> TPrintParam::JoinPresets(const TPrintParam& former, IDataReader& file) const
+{
+    TPrintParam stored = *this;
+    stored.LoadPresets(file, name);
+    return MergeLists<TPrintPreset>(
+        former.presets, presets, stored.presets, [](const TPrintPreset& preset) { return preset.name; },
+        [](TPrintPreset& preset, const QString& unique) { preset.name = unique; });
+}
+
 void TPrintParam::LoadAddress(IDataReader& file)
 {
     if (!file.SectionExists(name))
@@ -314,7 +325,8 @@ void TPrintParam::SaveToIni(IDataWriter& file, const TPrintParam* former) const
     if (!isOther([](const TPrintParam& params) { return params.presets; }))
         return;
     QStringList texts;
-    for (const TPrintPreset& preset : presets)
+    for (const TPrintPreset& preset :
+        former ? JoinPresets(*former, file.GetSerializer().GetReader()) : presets)
         texts << preset.ToText();
     file.WriteStrings(kPresetKey, texts);
 }

@@ -98,7 +98,9 @@ struct TPrintParam
     // Only where it can be reached, as the file has it now.
     void LoadAddress(IDataReader& file);
     void LoadPresets(IDataReader& file, const QString& section);
-    // To the section of its name; what isn't other than in the former ones is left as it is.
+    // The presets with what other programs have changed in the file since it had the former ones.
+    std::vector<TPrintPreset> JoinPresets(const TPrintParam& former, IDataReader& file) const;
+    // To the section of its name. What isn't other than in the former ones is left as it is.
     void SaveToIni(IDataWriter& file, const TPrintParam* former = nullptr) const;
 
     bool operator==(const TPrintParam&) const = default;

@@ -215,10 +215,7 @@ QWidget* TfrmPrintPreviewDlg::MakePresets()
         });
     });
     connect(m_presets, &TPresetList::Moved, this, [this](int from, int to) {
-        Guarded([&] {
-            ChangeParams([&](TPrintParam& params) { params.MovePreset(from, to); });
-            m_printers->SavePrinters();
-        });
+        Guarded([&] { ChangePresets([&](TPrintParam& params) { params.MovePreset(from, to); }); });
     });
     connect(add, &QPushButton::clicked, this, [this] { Guarded([this] { AddPreset(); }); });
     connect(m_deletePreset, &QPushButton::clicked, this, [this] { Guarded([this] { DeletePreset(); }); });
@@ -370,6 +367,13 @@ void TfrmPrintPreviewDlg::ChangeParams(const std::function<void(TPrintParam&)>& 
     ShowParams();
 }
 
+void TfrmPrintPreviewDlg::ChangePresets(const std::function<void(TPrintParam&)>& change)
+{
+    ChangeParams(change);
+    m_printers->SavePrinters();
+    ShowParams(); // another program may have added some
+}
+
 void TfrmPrintPreviewDlg::ShowFilmPrinters(const QString& selected)
 {
     const QStringList names = m_printers->GetPrinterNames();
@@ -452,8 +456,10 @@ void TfrmPrintPreviewDlg::AddFilmPrinter()
 void TfrmPrintPreviewDlg::EditPrinter()
 {
     const PrinterPtr film = IsPaper() ? nullptr : GetFilmPrinter();
-    if (film)
+    if (film) {
         m_printers->LoadChanges(*film);
+        ShowParams();
+    }
     TfrmPrintConfig dialog(
         film ? PrinterKind::Film : PrinterKind::Paper, GetParams(),
         [&](const TPrintParam& params) {
@@ -515,9 +521,8 @@ void TfrmPrintPreviewDlg::AddPreset()
     TfrmPrintAddPreset dialog(names, this);
     if (dialog.exec() != Accepted)
         return;
-    ChangeParams(
+    ChangePresets(
         [&](TPrintParam& params) { params.AddPreset(params.MakePreset(dialog.GetPresetNameText())); });
-    m_printers->SavePrinters();
 }
 
 void TfrmPrintPreviewDlg::DeletePreset()
@@ -525,8 +530,7 @@ void TfrmPrintPreviewDlg::DeletePreset()
     const int row = m_presets->currentRow();
     if (row < 0)
         return;
-    ChangeParams([row](TPrintParam& params) { params.presets.erase(params.presets.begin() + row); });
-    m_printers->SavePrinters();
+    ChangePresets([row](TPrintParam& params) { params.presets.erase(params.presets.begin() + row); });
 }
 
 // What others change: the printers, and the jobs in their queues.

@@ -47,6 +47,7 @@ private:
     PrinterPtr GetFilmPrinter() const; // null when there is none
     TPrintParam GetParams() const;
     void ChangeParams(const std::function<void(TPrintParam&)>& change);
+    void ChangePresets(const std::function<void(TPrintParam&)>& change); // and stores them
 
     void ShowFilmPrinters(const QString& selected);
     void ShowPaperPrinters();
