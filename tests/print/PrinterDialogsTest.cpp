@@ -7,6 +7,7 @@
 #include "print/dialogs/PrintConfigDialog.h"
 #include "print/film/DicomPrinters.h"
 #include "support/ScopedService.h"
+#include "support/TestLog.h"
 #include "support/WaitFor.h"
 
 #include <QCheckBox>
@@ -106,6 +107,20 @@ TEST_F(PrinterDialogs, ANewPrinterIsTestedAndAdded)
     TfrmPrintAddNew second;
     FieldOf<QLineEdit>(second, "Description")->setText("LAB");
     EXPECT_FALSE(Find<QPushButton>(second, "OK")->isEnabled());
+}
+
+TEST_F(PrinterDialogs, AFileThatCantBeReadIsToldOfAfterOkOnly)
+{
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    QDir().mkpath(DataPath(kPrintDefIni)); // a folder in its place
+    TfrmPrintAddNew dialog;
+    FieldOf<QLineEdit>(dialog, "Description")->setText("Lab");
+    EXPECT_EQ(log->errors, QStringList());
+    Find<QPushButton>(dialog, "OK")->click();
+    EXPECT_EQ(log->errors.size(), 1);
+    EXPECT_NE(dialog.result(), QDialog::Accepted);
+    QDir().rmdir(DataPath(kPrintDefIni));
 }
 
 TEST_F(PrinterDialogs, ChangesAreInForceAfterOkOnly)

@@ -173,9 +173,13 @@ bool TDICOMPrinterList::IsNameFree(const QString& name) const
     if (!QFileInfo::exists(path))
         return true;
     // Another program may have added a printer since.
-    TDataSerializer serializer(path);
-    const ReadPass pass(serializer.GetReader());
-    return !HasPrinter(serializer.GetReader(), name);
+    try {
+        TDataSerializer serializer(path);
+        const ReadPass pass(serializer.GetReader());
+        return !HasPrinter(serializer.GetReader(), name);
+    } catch (const Exception&) {
+        return true; // who adds the printer hears why that can't be done
+    }
 }
 
 bool TDICOMPrinterList::IsNameFreeHere(const QString& name) const

@@ -30,8 +30,7 @@ public:
     PrinterPtr FindPrinter(const QString& name) const; // null when there is none
     QStringList GetPrinterNames() const;
 
-    // Whether a new printer can have it: names are those of sections and of folders, too. Raises when the
-    // file can't be read.
+    // Whether a new printer can have it: names are those of sections and of folders, too.
     bool IsNameFree(const QString& name) const;
     // Their threads. Jobs that wait are printed from then on.
     void StartPrinters();
