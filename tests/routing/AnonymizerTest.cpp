@@ -3,8 +3,11 @@
 #include "export/DrawnPlanes.h"
 #include "foundation/dicom/DicomObject.h"
 #include "platform/Exception.h"
+#include "routing/anonymous/PixelSecrets.h"
 #include "support/TestFiles.h"
 #include "support/TestHeader.h"
+
+#include <QBuffer>
 
 #include <gtest/gtest.h>
 
@@ -20,7 +23,7 @@ def walk(items, path):
         if element.VR == 'SQ':
             for item in element.value:
                 walk(item, place)
-        elif element.tag != 0x7FE00010:
+        elif path or element.tag != 0x7FE00010:
             value = str(element.value)
             if any(word in value for word in sys.argv[2:]):
                 print(place, value)
@@ -102,17 +105,36 @@ save('stray.dcm', jpeg()[:at] + b'Erika ' + jpeg()[at:], JPEGBaseline8Bit, 8)
 at = file.index(b'jp2c') - 4 # a box that tells its length in 64 bits
 save('long.dcm', file[:at] + b'\0\0\0\1jp2c' + (len(file) - at + 8).to_bytes(8, 'big') + file[at + 8:],
     JPEG2000Lossless, 8)
+at = file.index(b'jp2h') # holds further boxes
+save('inner.dcm', file[:at - 1] + bytes([file[at - 1] + 14]) + b'jp2h\0\0\0\x0exml Erika ' + file[at + 4:],
+    JPEG2000Lossless, 8)
+at = stream.index(b'\xff\x52') # decoders skip what they don't know
+save('unknown.dcm', stream[:at] + b'\xff\x65\0\x08Erika ' + stream[at:], JPEG2000Lossless, 8)
+plain = jpeg() # its first segment has room for a small picture, of one by two pixels here
+save('small.dcm', plain[:4] + b'\0\x16' + plain[6:18] + b'\1\2Erika ' + plain[20:], JPEGBaseline8Bit, 8)
+save('colours.dcm', plain[:20] + b'\xff\xee\0\x14Adobe\0\x64\0\0\0\0\0Erika ' + plain[20:], JPEGBaseline8Bit, 8)
+save('height.dcm', plain[:-2] + b'\xff\xdc\0\x0a\0\x28Erika ' + plain[-2:], JPEGBaseline8Bit, 8)
+data.ExtendedOffsetTable = b'Erika   '
+save('table.dcm', plain, JPEGBaseline8Bit, 8)
+del data.ExtendedOffsetTable
+table = pydicom.dcmread(folder + 'table.dcm') # of the frames, in both forms
+table.PixelData = table.PixelData[:4] + b'\x0c\0\0\0' + table.PixelData[8:12] + b'  Erika ' + table.PixelData[16:]
+table.save_as(folder + 'table.dcm')
+data.PhotometricInterpretation, data.SamplesPerPixel, data.PlanarConfiguration = 'YBR_FULL_422', 3, 0
+pairs = numpy.dstack([grey[:, ::2], grey[:, 1::2], grey[:, ::2] // 2, grey[:, ::2] // 3])
+save('pairs.dcm', pairs.tobytes() + b'Erika ', ExplicitVRLittleEndian, 8)
 )";
 
-// Prints whether the second file still has the picture of the first one, and what else lies in its pixel
-// data.
+// Of the files in both folders, prints those in the second one that hide something. They must have the
+// pictures of the first.
 constexpr char kCompare[] = R"(
-import sys, numpy, pydicom
-before, after = pydicom.dcmread(sys.argv[1]), pydicom.dcmread(sys.argv[2])
-mask = (1 << before.BitsStored) - 1
-assert (before.pixel_array & mask == after.pixel_array & mask).all()
-if b'Erika' in after.PixelData: print('Erika')
-if (after.pixel_array & ~mask).any(): print('spare bits')
+import os, sys, numpy, pydicom
+for name in sorted(os.listdir(sys.argv[2])):
+    before, after = pydicom.dcmread(os.path.join(sys.argv[1], name)), pydicom.dcmread(os.path.join(sys.argv[2], name))
+    mask = (1 << before.BitsStored) - 1
+    assert (before.pixel_array & mask == after.pixel_array & mask).all(), name
+    hides = b'Erika' in open(after.filename, 'rb').read() or (after.pixel_array & ~mask).any()
+    if hides: print(name)
 )";
 
 // Prints which errors of the first file the second one has not.
@@ -150,9 +172,11 @@ TEST(Anonymizer, NothingNamesThePatient)
     TDataset& nested = data.MakeSequence(tag::ReferencedImageSequence).Add();
     nested.SetString(tag::PatientName, "Mustermann^Erika");
     nested.SetString(tag::ReferencedSOPInstanceUID, data.GetString(tag::SOPInstanceUID));
+    nested.Put(TElement::CreateFromData(tag::PixelData, "Erika ", VR::OW)); // a small picture
     nested.SetString(tag::ImagingServiceRequestComments, "for PID-4711, born 19640812");
     for (const DicomTag tag : kFieldsOfTheSite)
         data.Put(TElement::CreateFromString(tag, "Ward Seven"));
+    data.Put(TElement::CreateFromString(0x00189FFE, "Ward Seven", VR::LO)); // no standard knows it
     image.SaveToFile(source);
     const QString instance = data.GetString(tag::SOPInstanceUID);
 
@@ -185,23 +209,115 @@ TEST(Anonymizer, NothingNamesThePatient)
 
 TEST(Anonymizer, NothingIsHiddenInThePixels)
 {
-    const QTemporaryDir folder;
-    RunPython(kHide, {folder.path(), PydicomFile("CT_small.dcm")});
-    for (const char* name : {"photo", "pair", "scans", "wavelets", "tiles", "file", "overlay", "behind",
-             "runs", "runbits", "stray", "long"}) {
-        const QString source = folder.filePath(QLatin1String(name) + ".dcm");
-        const QString target = folder.filePath("anonymous.dcm");
-        EXPECT_NE(RunPython(kCompare, {source, source}), "") << name << " hides nothing";
+    const QTemporaryDir videos;
+    const QTemporaryDir sources;
+    const QTemporaryDir targets;
+    RunPython(kHide, {sources.path(), PydicomFile("CT_small.dcm")});
+    ASSERT_TRUE(QFile::rename(sources.filePath("video.dcm"), videos.filePath("video.dcm")));
+    const QStringList names = QDir(sources.path()).entryList(QDir::Files, QDir::Name);
+    EXPECT_EQ(RunPython(kCompare, {sources.path(), sources.path()}), names.join('\n') + '\n');
+    for (const QString& name : names) {
         TDicomObject image;
-        image.LoadFromFile(source);
+        image.LoadFromFile(sources.filePath(name));
         Anonymize(image.Data(), "key");
-        image.SaveToFile(target);
-        EXPECT_EQ(RunPython(kCompare, {source, target}), "") << name;
+        image.SaveToFile(targets.filePath(name));
     }
+    EXPECT_EQ(RunPython(kCompare, {sources.path(), targets.path()}).toStdString(), "");
+
+    TDicomObject photo; // some devices write it in place of the pixels
+    photo.LoadFromFile(sources.filePath("photo.dcm"));
+    photo.Data().Put(TElement::CreateFromData(tag::PixelData, photo.ReadFrameBytes(0), VR::OB));
+    EXPECT_TRUE(RemovePixelSecrets(photo.Data()));
+    EXPECT_FALSE(photo.Data().Find(tag::PixelData)->GetRawData().contains("Erika"));
+
     TDicomObject video; // may have a title, and whatever is heard
-    video.LoadFromFile(folder.filePath("video.dcm"));
+    video.LoadFromFile(videos.filePath("video.dcm"));
     video.Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.77.1.1.1");
     EXPECT_THROW(Anonymize(video.Data(), "key"), ENeverAnonymous);
+}
+
+// Devices fill the bits above a value below zero with its sign, or leave them empty.
+TEST(Anonymizer, PixelsStayHoweverTheyAreStored)
+{
+    const auto words = [](std::initializer_list<int> values) {
+        QByteArray bytes;
+        for (const int value : values)
+            bytes += QByteArray(1, char(value)) + char(value >> 8);
+        return bytes;
+    };
+    const struct
+    {
+        const char* name;
+        const char* kind;
+        int samples;
+        int allocated;
+        int stored;
+        bool isSigned;
+        int frames;
+        QByteArray pixels; // three by two
+        QByteArray clean = pixels;
+    } cases[] = {
+        {"signs", "MONOCHROME2", 1, 16, 12, true, 1, words({-5, 5, -2048, 0, -1, 7})},
+        {"no signs", "MONOCHROME2", 1, 16, 12, true, 1, words({0xFFB, 5, 0x800, 0, 0xFFF, 7})},
+        {"signs of bytes", "MONOCHROME2", 1, 16, 8, true, 1, words({-5, 5, -128, 0, -1, 7})},
+        {"no signs of bytes", "MONOCHROME2", 1, 16, 8, true, 1, words({0xFB, 5, 0x80, 0, 0xFF, 7})},
+        {"letters above signs", "MONOCHROME2", 1, 16, 8, true, 1, words({-5, 0x4005, -128, 0x4000, -1, 7}),
+            words({-5, 5, -128, 0, -1, 7})},
+        {"letters above one sign", "MONOCHROME2", 1, 16, 15, true, 1,
+            words({-5, -7, 0x7FFB, 0x8005 - 0x10000, -1, 7}), words({-5, -7, -5, 5, -1, 7})},
+        {"letters above long values", "MONOCHROME2", 1, 32, 16, false, 1,
+            words({5, 0, 6, 0x100, 7, 0, 8, 0, 9, 0, 10, 0}), words({5, 0, 6, 0, 7, 0, 8, 0, 9, 0, 10, 0})},
+        {"signs and no signs", "MONOCHROME2", 1, 16, 12, true, 1, words({-5, 5, 0x800, 0, 0xFFF, 7})},
+        {"one byte each", "MONOCHROME2", 1, 16, 8, false, 1, "abcdef"},
+        {"frames at multiples of four bytes", "MONOCHROME2", 1, 8, 8, false, 2, {"abcdef\0\0ghijkl\0\0", 16}},
+        {"colours of pairs", "YBR_FULL_422", 3, 8, 8, false, 1, "abcdefghijkl"},
+        {"colours of pixels", "YBR_FULL_422", 3, 8, 8, false, 1, "abcdefghijklmnopqr"},
+        {"bits", "MONOCHROME2", 1, 1, 1, false, 2, "ab"},
+    };
+    for (const auto& c : cases) {
+        TDicomObject image;
+        TDataset& data = image.Data();
+        data.SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.2");
+        data.SetString(tag::SOPInstanceUID, "1.2.3");
+        data.SetString(tag::PhotometricInterpretation, c.kind);
+        data.SetInt(tag::SamplesPerPixel, c.samples);
+        data.SetInt(tag::NumberOfFrames, c.frames);
+        data.SetInt(tag::Rows, 2);
+        data.SetInt(tag::Columns, 3);
+        data.SetInt(tag::BitsAllocated, c.allocated);
+        data.SetInt(tag::BitsStored, c.stored);
+        data.SetInt(tag::HighBit, c.stored - 1);
+        data.SetInt(tag::PixelRepresentation, c.isSigned);
+        QBuffer file;
+        file.open(QIODevice::ReadWrite);
+        image.SaveToStreamAs(file, syntax::ExplicitLittleEndian);
+
+        data.Put(TElement::CreateFromData(tag::PixelData, c.pixels, c.allocated > 8 ? VR::OW : VR::OB));
+        EXPECT_EQ(RemovePixelSecrets(data), c.pixels != c.clean) << c.name;
+        EXPECT_EQ(data.Find(tag::PixelData)->GetRawData().toHex(), c.clean.toHex()) << c.name;
+        if (c.samples > 1 || c.allocated != 16 || c.pixels.size() != 12)
+            continue;
+
+        // The same in run lengths: the upper bytes of all pixels, then the lower ones.
+        const auto runs = [](const QByteArray& pixels) {
+            QByteArray value = QByteArray::fromHex("feff00e000000000feff00e050000000020000004000000048000000")
+                + QByteArray(52, 0);
+            for (const int place : {1, 0}) {
+                value += 5;
+                for (int i = place; i < 12; i += 2)
+                    value += pixels[i];
+                value += '\0';
+            }
+            return value;
+        };
+        file.write(QByteArray::fromHex("e07f10004f420000ffffffff") + runs(c.pixels)
+            + QByteArray::fromHex("feffdde000000000"));
+        file.seek(0);
+        image.LoadFromStream(file);
+        ASSERT_TRUE(image.IsEncapsulated()) << c.name;
+        EXPECT_EQ(RemovePixelSecrets(image.Data()), c.pixels != c.clean) << c.name;
+        EXPECT_EQ(image.Data().Find(tag::PixelData)->GetRawData().toHex(), runs(c.clean).toHex()) << c.name;
+    }
 }
 
 TEST(Anonymizer, MeasurementsStayOtherOverlaysGo)
@@ -285,6 +401,12 @@ TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)
         data.Put(TElement::CreateFromData(tag, text));
         EXPECT_THROW(Anonymize(data, "key", true), EAbort) << text;
     }
+    EXPECT_THROW(Anonymize(*MakeHeader({{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.9.4.1"}}), "key", true),
+        ENeverAnonymous)
+        << "speech";
+    TDicomObject frames; // their number reads "1A"
+    frames.LoadFromFile(PydicomFile("badVR.dcm"));
+    EXPECT_THROW(Anonymize(frames.Data(), "key", true), EAbort);
 
     // Some kinds often have letters in their pictures: somebody has to look.
     const struct

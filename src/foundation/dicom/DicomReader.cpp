@@ -50,11 +50,6 @@ QString InvalidLengthMessage(DicomTag tag)
     return QString::asprintf("(%04X,%04X) Invalid Element Length!", TagGroup(tag), TagElement(tag));
 }
 
-int ToDimension(std::int64_t value)
-{
-    return value >= 0 && value <= 65535 ? static_cast<int>(value) : 0;
-}
-
 }
 
 TDicomReader::TDicomReader(
@@ -437,19 +432,12 @@ void TDicomReader::ReadNativePixels(TDataset& dataset, const Header& header, con
     if (!isCutOff)
         CheckLength(header, scope);
     const TElement& element = AddValue(dataset, header, isCutOff ? available : header.length, scope);
-    DescribePixels(dataset);
-
-    PixelDescription& pixels = m_object.m_image.pixels;
-    const std::int64_t share = header.length / m_object.m_image.frameCount;
-    // Some writers announce two bytes for samples that they store in one.
-    if (pixels.bitsAllocated == 16 && pixels.bitsStored <= 8 && share < pixels.FrameSize()) {
-        pixels.bitsAllocated = 8;
-        pixels.highBit = std::min(pixels.highBit, 7);
-    }
-    const std::int64_t frameSize = pixels.StoredFrameSize(share);
+    const StoredPixels stored = DescribePixels(dataset, header.length);
+    SetPixels(stored);
+    const std::int64_t frameSize = stored.layout.StoredFrameSize(header.length / stored.frameCount);
 
     auto& frames = m_object.m_image.frames;
-    frames = LocateNativeFrames({offset, header.length}, frameSize, m_object.m_image.frameCount);
+    frames = LocateNativeFrames({offset, header.length}, frameSize, stored.frameCount);
     m_object.m_image.isCompressed = !frames.empty() && std::int64_t(frames.front().Length()) < frameSize;
     m_object.m_image.offset = offset;
     if (header.encoding == DicomEncoding::ExplicitBig && !element.IsLoaded())
@@ -517,7 +505,7 @@ void TDicomReader::ReadFragments(TDataset& dataset, const Header& header, const 
 {
     const bool isMainImage = header.tag == tag::PixelData && scope.depth == 0;
     if (isMainImage)
-        DescribePixels(dataset);
+        SetPixels(DescribePixels(dataset));
 
     FragmentList list;
     const qint64 start = m_stream.GetPosition();
@@ -666,20 +654,10 @@ TElement& TDicomReader::AddValue(TDataset& dataset, const Header& header, qint64
     return *dataset.m_elements.emplace_back(std::move(element));
 }
 
-void TDicomReader::DescribePixels(const TDataset& dataset)
+void TDicomReader::SetPixels(const StoredPixels& pixels)
 {
-    PixelDescription& pixels = m_object.m_image.pixels;
-    pixels.rows = ToDimension(dataset.GetInt(tag::Rows));
-    pixels.columns = ToDimension(dataset.GetInt(tag::Columns));
-    pixels.samplesPerPixel = ToDimension(dataset.GetInt(tag::SamplesPerPixel, 1));
-    pixels.bitsAllocated = ToDimension(dataset.GetInt(tag::BitsAllocated));
-    pixels.bitsStored = ToDimension(dataset.GetInt(tag::BitsStored));
-    pixels.highBit = ToDimension(dataset.GetInt(tag::HighBit));
-    pixels.isSigned = dataset.GetInt(tag::PixelRepresentation) == 1;
-    pixels.planarConfiguration = ToDimension(dataset.GetInt(tag::PlanarConfiguration));
-    pixels.photometricInterpretation = dataset.GetString(tag::PhotometricInterpretation);
-    m_object.m_image.frameCount = int(
-        std::clamp<std::int64_t>(dataset.GetInt(tag::NumberOfFrames, 1), 1, std::numeric_limits<int>::max()));
+    m_object.m_image.pixels = pixels.layout;
+    m_object.m_image.frameCount = pixels.frameCount;
 }
 
 // How many bytes of its last element an item may lack: some writers count too few.

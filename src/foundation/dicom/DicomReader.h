@@ -3,6 +3,7 @@
 
 #include "foundation/dicom/BufferedFileStream.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/StoredPixels.h"
 
 #include <QFile>
 
@@ -55,7 +56,7 @@ private:
     void ReadFragments(TDataset& dataset, const Header& header, const Scope& scope);
     void WalkFragments(const Header& header, const Scope& scope, FragmentList& list, qint64& end);
     TElement& AddValue(TDataset& dataset, const Header& header, qint64 length, const Scope& scope);
-    void DescribePixels(const TDataset& dataset);
+    void SetPixels(const StoredPixels& pixels);
     bool StartsPicture(const ByteRange& fragment);
     void TakeSignOfStream(const ByteRange& fragment);
     bool EndsPicture(const ByteRange& fragment);

@@ -111,7 +111,7 @@ ProfileAction ActionFor(const TElement& element)
     const DicomTag tag = element.GetTag();
     if (const auto action = FindProfileAction(tag))
         return *action;
-    if (IsPrivate(tag) || IsCurveOrOverlay(tag) || IsOfPerson(tag) || IsOfPlace(tag))
+    if (IsPrivate(tag) || IsCurveOrOverlay(tag) || IsOfPerson(tag) || IsOfPlace(tag) || !DicomDictLookup(tag))
         return ProfileAction::Remove;
     switch (element.GetVR()) {
     case VR::PN:
@@ -180,8 +180,10 @@ private:
         if (const ProfileAction action = ActionFor(element); action != ProfileAction::Keep)
             return Change(element, action);
         if (TSequence* sequence = element.GetSequence()) {
-            for (const auto& item : *sequence)
+            for (const auto& item : *sequence) {
+                item->Remove(tag::PixelData); // of another image
                 Apply(*item);
+            }
         } else if (element.GetVR() == VR::UI) {
             if (!m_key.isEmpty() && !IsClassUID(element))
                 element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
@@ -223,12 +225,17 @@ bool IsAnonymous(const TDataset& data)
 
 void Check(const TDataset& data, bool areLettersChecked)
 {
-    if (data.Find(tag::EncapsulatedDocument) || data.Find(tag::ContentSequence))
+    const QString sopClass = data.GetString(tag::SOPClassUID);
+    if (data.Find(tag::EncapsulatedDocument) || data.Find(tag::ContentSequence)
+        || std::ranges::any_of(
+            kNeverAnonymous, [&](const char* kind) { return sopClass.startsWith(QLatin1String(kind)); }))
         throw ENeverAnonymous(QStringLiteral("A document can't be made anonymous."));
+    const auto isPicture = [](const auto& element) { return element->GetTag() == tag::PixelData; };
+    if (std::ranges::count_if(data, isPicture) > 1) // only one of them was looked at
+        throw EAbort(QStringLiteral("The image can't be made anonymous: it has two pictures."));
     const QString hasLetters = data.GetString(tag::BurnedInAnnotation).toUpper();
     if (hasLetters == u"YES")
         throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
-    const QString sopClass = data.GetString(tag::SOPClassUID);
     if (!sopClass.isEmpty() && OftenHasLetters(sopClass) && hasLetters != u"NO" && !areLettersChecked)
         throw EAbort(Text(text::LettersInPictures));
 }

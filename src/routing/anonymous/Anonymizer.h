@@ -8,8 +8,8 @@
 // alike, so that images keep together; without it nobody finds the original again. An object that is
 // anonymous already keeps its ID and UIDs, or workstations that forward it to each other would never come to
 // rest. Of compressed pixels it removes only what lies beside them (see MayHideInCompression). Raises
-// ENeverAnonymous for a document or a video, and EAbort for an image that may have letters within its pixels,
-// unless somebody has looked at those that usually do.
+// ENeverAnonymous for a document, a video or speech, and EAbort for an image that may have letters within its
+// pixels, unless somebody has looked at those that usually do.
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked = false);
 
 // By its kind: another image of the study may be anonymous.
@@ -17,6 +17,10 @@ class ENeverAnonymous : public EAbort
 {
     using EAbort::EAbort;
 };
+
+// How the SOP classes of such kinds begin: reports, documents, and what somebody has said.
+inline constexpr const char* kNeverAnonymous[] = {
+    "1.2.840.10008.5.1.4.1.1.88.", "1.2.840.10008.5.1.4.1.1.104.", "1.2.840.10008.5.1.4.1.1.9.4."};
 
 // Images of this kind often have the patient's name in the picture: ultrasound, photos, screenshots. Newer
 // kinds of ultrasound and the like are branches of the older ones. An image whose row in the database doesn't

@@ -302,9 +302,12 @@ constexpr ProfileRow kRows[] = {
     {tag::RTPrescriptionLabel, Dummy},
     {tag::RTTreatmentApproachLabel, Dummy},
     {tag::TreatmentSite, Dummy},
-    {tag::ExtendedOffsetTable, Keep},
-    {tag::ExtendedOffsetTableLengths, Keep},
+    {tag::ExtendedOffsetTable, Remove}, // readers find the frames without it
+    {tag::ExtendedOffsetTableLengths, Remove},
     {tag::DoubleFloatPixelData, Keep},
+    {tag::CoefficientsSDVN, Remove}, // of pictures that nobody decodes any more
+    {tag::CoefficientsSDHN, Remove},
+    {tag::CoefficientsSDDN, Remove},
     {tag::DigitalSignaturesSequence, Remove},
     {tag::DataSetTrailingPadding, Remove},
 };

@@ -116,10 +116,10 @@ void ForgetOldKeys(const IConnection& connection)
         .Exec();
 }
 
-// Reports, documents and videos never leave anonymously: they are no reason for another job.
+// What never leaves anonymously, as videos and reports, is no reason for another job.
 void SkipNeverAnonymous(TSqlFilter& filter)
 {
-    for (const char* kind : {"1.2.840.10008.5.1.4.1.1.88.", "1.2.840.10008.5.1.4.1.1.104."})
+    for (const char* kind : kNeverAnonymous)
         filter.Add(
             QStringLiteral("COALESCE(inst.tag00080016, '') NOT STARTING WITH %1"), QString::fromLatin1(kind));
     filter.Add(QStringLiteral("COALESCE(inst.tag00020010, '') NOT STARTING WITH %1"),
