@@ -135,6 +135,37 @@ TEST_F(FilmPrinter, TheListTellsTheTruth)
     }
 }
 
+// They stay in the list, and some printers change the images of every film.
+TEST_F(FilmPrinter, ChangedFilmsDontFillTheDisk)
+{
+    m_printer = std::make_unique<TDicomPrinter>(TPrintParam("Lab"));
+    for (int i = 0; i < 103; ++i) {
+        const PrintJobPtr job = Print({1, 2});
+        job->Change({PrintJobState::Queued}, [](PrintJobRecord& record) {
+            record.state = PrintJobState::Done;
+            record.executionStatusInfo = "smaller";
+        });
+    }
+    m_printer->Start({}, kShortPauses);
+    const auto countImages = [&] {
+        return std::ranges::count_if(
+            m_printer->GetJobs(), [](const PrintJobPtr& job) { return job->HasImages(); });
+    };
+    ASSERT_TRUE(WaitFor([&] { return m_printer->GetJobs().size() == 100 && countImages() == 10; }));
+    const PrintJobPtr newest = m_printer->GetJobs().front();
+    const PrintJobPtr oldest = m_printer->GetJobs().back();
+    const TPrintJob stored(oldest->GetFileName());
+    EXPECT_FALSE(stored.HasImages());
+    EXPECT_EQ(stored.GetRecord(), oldest->GetRecord());
+    EXPECT_EQ(stored.GetPageCount(), 1);
+
+    // Without its images a film would come out empty.
+    m_printer->Resend(*oldest);
+    EXPECT_EQ(oldest->GetRecord().state, PrintJobState::Done);
+    m_printer->Resend(*newest);
+    EXPECT_EQ(newest->GetRecord().state, PrintJobState::Queued);
+}
+
 TEST_F(FilmPrinter, ARefusalNamesTheSettingsWithTheirValues)
 {
     REQUIRE_PROVIDER();

@@ -22,6 +22,11 @@ constexpr auto kListenTime = 300ms;  // a new job waits no longer
 constexpr auto kLookTime = 1s;       // at the jobs of another program
 constexpr auto kFarewellTime = 2min; // that new films wait for those at the former address
 
+// Films whose images the printer has changed stay in the list, so that the user learns of it. Some printers
+// change those of every film: the newest ones stay, and fewer of them with the images to send them again.
+constexpr int kChangedFilms = 100;
+constexpr int kChangedFilmsWithImages = 10;
+
 const QString kLock = QStringLiteral("lock");
 const QString kInterrupted = QStringLiteral("Interrupted");
 const QString kCancelled = QStringLiteral("Cancelled");
@@ -53,6 +58,7 @@ TPrintJob::TPrintJob(const QString& fileName)
 {
     const PrintJobContent content = ReadPrintJob(fileName);
     m_record = content.record;
+    m_hasImages = content.HasImages();
     m_priority = content.session->GetString(tag::PrintPriority);
     m_pageCount = static_cast<int>(content.films.size())
         * std::max<int>(1, static_cast<int>(content.session->GetInt(tag::NumberOfCopies, 1)));
@@ -62,6 +68,12 @@ PrintJobRecord TPrintJob::GetRecord() const
 {
     const std::lock_guard lock(m_mutex);
     return m_record;
+}
+
+bool TPrintJob::HasImages() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_hasImages;
 }
 
 bool TPrintJob::Change(
@@ -82,10 +94,21 @@ bool TPrintJob::Change(
     return true;
 }
 
+void TPrintJob::RemoveImages()
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_hasImages || m_record.state != PrintJobState::Done)
+        return;
+    RemoveJobImages(m_fileName);
+    m_hasImages = false;
+}
+
 void TPrintJob::Reload()
 {
     const std::lock_guard lock(m_mutex);
-    m_record = ReadPrintJobRecord(m_fileName);
+    const PrintJobContent content = ReadPrintJob(m_fileName);
+    m_record = content.record;
+    m_hasImages = content.HasImages();
 }
 
 TDicomPrinter::TDicomPrinter(TPrintParam params)
@@ -170,6 +193,9 @@ void TDicomPrinter::Cancel(TPrintJob& job)
 
 void TDicomPrinter::Resend(TPrintJob& job)
 {
+    const std::lock_guard files(m_files); // its images could go just now
+    if (!job.HasImages())
+        return;
     const bool waits = job.Change({PrintJobState::Failed, PrintJobState::Done}, [](PrintJobRecord& record) {
         Forget(record);
         record.state = PrintJobState::Queued;
@@ -259,14 +285,28 @@ void TDicomPrinter::FindJobs()
 
 void TDicomPrinter::RemoveFinished()
 {
+    int changedFilms = 0;
     for (const PrintJobPtr& job : GetJobs()) {
         const PrintJobRecord record = job->GetRecord();
-        if (record.state != PrintJobState::Done || !record.executionStatusInfo.isEmpty())
-            m_finished.erase(job); // what the printer has changed stays until the user deletes it
-        else if (m_finished.try_emplace(job, m_pauses.finished).first->second.hasExpired()) {
+        const bool isDone = record.state == PrintJobState::Done;
+        if (isDone && record.executionStatusInfo.isEmpty()) {
+            if (!m_finished.try_emplace(job, m_pauses.finished).first->second.hasExpired())
+                continue;
             Delete(job);
-            m_finished.erase(job);
-        }
+        } else if (isDone && ++changedFilms > kChangedFilms)
+            Delete(job);
+        else if (isDone && changedFilms > kChangedFilmsWithImages)
+            RemoveImages(*job);
+        m_finished.erase(job);
+    }
+}
+
+void TDicomPrinter::RemoveImages(TPrintJob& job)
+{
+    const std::lock_guard files(m_files); // the user may delete it just now
+    try {
+        job.RemoveImages();
+    } catch (const Exception&) { // on a full disk; the next round tries again
     }
 }
 

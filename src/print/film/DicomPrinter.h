@@ -24,10 +24,13 @@ public:
     int GetPageCount() const { return m_pageCount; } // with all copies
     const QString& GetPriority() const { return m_priority; }
     PrintJobRecord GetRecord() const;
+    bool HasImages() const; // without them it can't be sent again
 
     // Changes the job when it is in one of these states, and tells whether it was.
     bool Change(
         std::initializer_list<PrintJobState> from, const std::function<void(PrintJobRecord&)>& change);
+    // Does nothing while it may still be printed.
+    void RemoveImages();
     // As another program has changed the file.
     void Reload();
 
@@ -37,6 +40,7 @@ private:
     QString m_priority;
     mutable std::mutex m_mutex;
     PrintJobRecord m_record;
+    bool m_hasImages = false;
 };
 using PrintJobPtr = std::shared_ptr<TPrintJob>;
 
@@ -44,8 +48,7 @@ struct PrinterPauses
 {
     std::chrono::milliseconds reconnect = std::chrono::seconds(7);
     std::chrono::milliseconds status = std::chrono::seconds(15);   // between two questions for it
-    std::chrono::milliseconds finished = std::chrono::seconds(10); // how long done jobs stay in the list,
-                                                                   // those without a warning
+    std::chrono::milliseconds finished = std::chrono::seconds(10); // how long done jobs stay in the list
 };
 
 // A film printer with its queue, and the thread that works it off. Of several programs that share the data
@@ -87,6 +90,7 @@ private:
     void TakeOver();
     void FindJobs();
     void RemoveFinished();
+    void RemoveImages(TPrintJob& job);
     void Work(const std::stop_token& stop);
     TPrintParam FindParams();
     bool HasJobs(std::initializer_list<PrintJobState> states) const;

@@ -1,6 +1,7 @@
 #include "print/film/PrintJobFile.h"
 
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/SaveFile.h"
 #include "network/messages/DicomStream.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
@@ -123,6 +124,24 @@ QByteArray AnnotationBytes(const QString& text)
     return kLongText + ToBytes(static_cast<quint32>(characters.size())) + characters;
 }
 
+QByteArray SizedBytes(TDataset& dataset)
+{
+    const QByteArray data = DatasetBytes(dataset);
+    return ToBytes(static_cast<quint32>(data.size())) + data;
+}
+
+constexpr int kImageCountPlace = 4; // in the bytes of a film
+
+// A film that has no images yet.
+QByteArray FilmBytes(TDataset& film, const FilmTexts& annotations)
+{
+    QByteArray bytes = SizedBytes(film);
+    bytes.insert(kImageCountPlace, ToBytes(static_cast<quint32>(0)));
+    for (const QString& text : annotations)
+        bytes += AnnotationBytes(text);
+    return bytes;
+}
+
 [[noreturn]] void FailDamaged(const QFile& file)
 {
     throw EStreamError(QStringLiteral("The print job %1 is damaged.").arg(file.fileName()));
@@ -243,24 +262,17 @@ void TFilmSessionWriter::SetPatient(const QString& name, const QString& id)
 void TFilmSessionWriter::WriteFilmBox(TDataset& filmBox, const FilmTexts& annotations)
 {
     if (m_file.pos() == 0)
-        WriteSession();
-    const QByteArray data = DatasetBytes(filmBox);
-    Write(ToBytes(static_cast<quint32>(data.size())));
-    m_countPlace = m_file.pos();
+        Write(RecordBytes(m_record) + SizedBytes(m_session));
+    m_countPlace = m_file.pos() + kImageCountPlace;
     m_imageCount = 0;
-    Write(ToBytes(m_imageCount));
-    Write(data);
-    for (const QString& text : annotations)
-        Write(AnnotationBytes(text));
+    Write(FilmBytes(filmBox, annotations));
 }
 
 void TFilmSessionWriter::WriteImageBox(TDataset& imageBox, QByteArrayView pixels)
 {
     if (m_countPlace == 0)
         throw Exception(QStringLiteral("FilmBox not created!"));
-    const QByteArray data = DatasetBytes(imageBox);
-    Write(ToBytes(static_cast<quint32>(data.size())));
-    Write(data);
+    Write(SizedBytes(imageBox));
     Write(ToBytes(static_cast<quint32>(pixels.size())));
     Write(pixels);
     const qint64 end = m_file.pos();
@@ -277,14 +289,6 @@ QString TFilmSessionWriter::Finish()
             QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
     m_file.close();
     return name;
-}
-
-void TFilmSessionWriter::WriteSession()
-{
-    Write(RecordBytes(m_record));
-    const QByteArray data = DatasetBytes(m_session);
-    Write(ToBytes(static_cast<quint32>(data.size())));
-    Write(data);
 }
 
 void TFilmSessionWriter::Write(QByteArrayView bytes)
@@ -305,9 +309,9 @@ PrintJobContent ReadPrintJob(const QString& fileName)
     return job;
 }
 
-PrintJobRecord ReadPrintJobRecord(const QString& fileName)
+bool PrintJobContent::HasImages() const
 {
-    return ParseRecord(JobReader(fileName).Read(kRecordSize));
+    return std::ranges::any_of(films, [](const TFilmBox& film) { return !film.images.empty(); });
 }
 
 void WritePrintJobRecord(const QString& fileName, const PrintJobRecord& record)
@@ -328,6 +332,15 @@ QByteArray ReadPixels(const QString& fileName, const TImageBox& image)
     if (pixels.size() != image.size)
         FailDamaged(file);
     return pixels;
+}
+
+void RemoveJobImages(const QString& fileName)
+{
+    const PrintJobContent job = ReadPrintJob(fileName);
+    QByteArray bytes = RecordBytes(job.record) + SizedBytes(*job.session);
+    for (const TFilmBox& film : job.films)
+        bytes += FilmBytes(*film.data, film.annotations);
+    SaveFile(fileName, bytes);
 }
 
 void RemoveUnfinishedJobs(const QString& folder)

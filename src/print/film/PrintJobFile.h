@@ -62,7 +62,6 @@ public:
     QString Finish();
 
 private:
-    void WriteSession();
     void Write(QByteArrayView bytes);
 
     PrintJobRecord m_record;
@@ -90,13 +89,17 @@ struct PrintJobContent
     PrintJobRecord record;
     std::unique_ptr<TDataset> session;
     std::vector<TFilmBox> films;
+
+    bool HasImages() const;
 };
 
 // Raises EStreamError for a file that is no whole job.
 PrintJobContent ReadPrintJob(const QString& fileName);
-PrintJobRecord ReadPrintJobRecord(const QString& fileName);
 void WritePrintJobRecord(const QString& fileName, const PrintJobRecord& record);
 QByteArray ReadPixels(const QString& fileName, const TImageBox& image);
+
+// Leaves what the list of jobs shows, which needs hardly any room. The job can't be printed any more.
+void RemoveJobImages(const QString& fileName);
 
 // Removes what killed programs had begun to write.
 void RemoveUnfinishedJobs(const QString& folder);

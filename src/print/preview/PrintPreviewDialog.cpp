@@ -586,7 +586,7 @@ void TfrmPrintPreviewDlg::OpenJobMenu(const QPoint& position)
         return;
     QMenu menu;
     const auto add = [&](text::Number text, const std::function<void(const QString&)>& run) {
-        menu.addAction(Text(text), this, [this, selected, run] {
+        return menu.addAction(Text(text), this, [this, selected, run] {
             Guarded([&] {
                 for (const QString& key : selected)
                     run(key);
@@ -614,7 +614,11 @@ void TfrmPrintPreviewDlg::OpenJobMenu(const QPoint& position)
         };
         add(text::CancelJob, withJob([film](const PrintJobPtr& job) { film->Cancel(*job); }));
         add(text::DeletePrintJob, withJob([film](const PrintJobPtr& job) { film->Delete(job); }));
-        add(text::SendAgain, withJob([film](const PrintJobPtr& job) { film->Resend(*job); }));
+        auto* sendAgain =
+            add(text::SendAgain, withJob([film](const PrintJobPtr& job) { film->Resend(*job); }));
+        sendAgain->setEnabled(std::ranges::any_of(film->GetJobs(), [&](const PrintJobPtr& job) {
+            return selected.contains(job->GetFileName()) && job->HasImages();
+        }));
     }
     menu.exec(m_jobs->viewport()->mapToGlobal(position));
 }
