@@ -14,14 +14,15 @@
 
 namespace {
 
-// Elements repeated in many groups: curves, and the pictures and texts that lie over images.
+// Curves, and the pictures and texts that lie over images, repeat their elements in many groups.
 bool IsCurveOrOverlay(DicomTag tag)
 {
     const unsigned family = TagGroup(tag) >> 8;
     return family == 0x50 || family == 0x60;
 }
 
-// Drawn by our export, without a text that somebody typed. Others may have added more to the group.
+// Whether our export has drawn the overlay, without a text that somebody typed. Other programs may have added
+// further elements to its group, which go.
 bool IsMeasurementOverlay(const TDataset& data, DicomTag tag)
 {
     constexpr DicomTag kGroup = 0xFFFF0000;
@@ -33,7 +34,7 @@ bool IsMeasurementOverlay(const TDataset& data, DicomTag tag)
         && data.GetString((tag & kGroup) | (tag::OverlayLabel & ~kGroup)) == kMeasurementsLabel;
 }
 
-// UIDs that name no object but a kind of objects, an encoding or a program.
+// Some UIDs name no object but a kind of objects, an encoding or a program.
 bool IsClassUID(const TElement& element)
 {
     static constexpr DicomTag kClasses[] = {tag::TransferSyntaxUID, tag::SOPClassUID,
@@ -72,7 +73,7 @@ QString DummyText(VR vr)
     }
 }
 
-// Where the patient may be named. Numbers only look like his ID.
+// Only texts may name the patient. Numbers may look like his ID.
 bool IsText(VR vr)
 {
     static constexpr VR kTexts[] = {VR::LO, VR::LT, VR::SH, VR::ST, VR::UT};
@@ -87,20 +88,20 @@ bool IsFreeCode(DicomTag tag)
     return std::ranges::find(kFree, tag) != std::end(kFree);
 }
 
-// A code, its meaning and where it is defined.
+// Whether the element is a part of a code: its value, its meaning or where it is defined.
 bool IsOfCode(DicomTag tag)
 {
     return tag >= tag::CodeValue && tag <= tag::MappingResourceName;
 }
 
-// Of the patient, a trial, an order, a visit and their results.
+// These groups describe the patient, a trial, an order, a visit and their results.
 bool IsOfPerson(DicomTag tag)
 {
     static constexpr std::uint16_t kGroups[] = {0x0010, 0x0012, 0x0032, 0x0038, 0x4008};
     return std::ranges::find(kGroups, TagGroup(tag)) != std::end(kGroups);
 }
 
-// Where a photo was taken.
+// Photos tell where they were taken.
 bool IsOfPlace(DicomTag tag)
 {
     return tag >= tag::GPSVersionID && tag <= tag::GPSDifferential;
@@ -181,7 +182,7 @@ private:
             return Change(element, action);
         if (TSequence* sequence = element.GetSequence()) {
             for (const auto& item : *sequence) {
-                item->Remove(tag::PixelData); // of another image
+                item->Remove(tag::PixelData); // nested pixels are those of another picture, as of an icon
                 Apply(*item);
             }
         } else if (element.GetVR() == VR::UI) {
@@ -189,7 +190,7 @@ private:
                 element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
         } else if ((IsText(element.GetVR()) || IsFreeCode(element.GetTag()))
             && m_mentions.match(element.GetAsString()).hasMatch()) {
-            // Some must have a value.
+            // Most of these elements must have a value.
             const bool mayBeEmpty = element.GetTag() == tag::BodyPartExamined;
             element.SetAsString(mayBeEmpty ? QString() : DummyText(element.GetVR()));
         }
@@ -206,7 +207,7 @@ private:
         else if (IsTextVR(element.GetVR()))
             element.SetAsString(text);
         else
-            element.SetRawData(text.toLatin1() + ' '); // a text that the program doesn't know as one
+            element.SetRawData(text.toLatin1() + ' '); // the program doesn't know that this is a text
         return true;
     }
 
@@ -214,7 +215,7 @@ private:
     const QRegularExpression m_mentions;
 };
 
-// By the function below, also at another workstation.
+// Whether Anonymize has made the object, here or at another workstation.
 bool IsAnonymous(const TDataset& data)
 {
     static const QRegularExpression pattern(QStringLiteral("^ANON-[0-9A-F]{10}$"));
@@ -263,7 +264,7 @@ bool OftenHasLetters(const QString& sopClass)
 
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)
 {
-    RemovePixelSecrets(data); // first: whoever looks at a video would be asked in vain
+    RemovePixelSecrets(data); // first, as it refuses videos: the user would be asked in vain to look at them
     Check(data, areLettersChecked);
     QString name = data.GetString(tag::PatientName);
     if (IsAnonymous(data)) {

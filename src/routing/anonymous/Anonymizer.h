@@ -4,7 +4,7 @@
 #include "foundation/dicom/Dataset.h"
 #include "platform/Exception.h"
 
-// By the basic profile of DICOM PS3.15, Annex E. The same key replaces UIDs and the patient's ID always
+// Follows the basic profile of DICOM PS3.15, Annex E. The same key replaces UIDs and the patient's ID always
 // alike, so that images keep together; without it nobody finds the original again. An object that is
 // anonymous already keeps its ID and UIDs, or workstations that forward it to each other would never come to
 // rest. Of compressed pixels it removes only what lies beside them (see MayHideInCompression). Raises
@@ -12,7 +12,7 @@
 // pixels, unless somebody has looked at those that usually do.
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked = false);
 
-// By its kind: another image of the study may be anonymous.
+// The object can't be anonymous by its kind. Other images of the study may be.
 class ENeverAnonymous : public EAbort
 {
     using EAbort::EAbort;
@@ -28,5 +28,6 @@ inline constexpr const char* kNeverAnonymous[] = {
 bool OftenHasLetters(const QString& sopClass);
 
 QString NewAnonymizerKey();
-// After a correction of the patient. Images that had the same key get the same new one.
+// The key for further images after the patient was corrected. Images that had the same key get the same new
+// one.
 QString NextAnonymizerKey(const QString& key);

@@ -24,7 +24,7 @@ bool IsJpeg2000File(QByteArrayView frame)
     return frame.startsWith(QByteArrayView("\0\0\0\x0CjP", 6));
 }
 
-// Each begins with this byte, in JPEG and in JPEG 2000.
+// A marker begins with this byte, in JPEG and in JPEG 2000.
 constexpr char kMark = '\xFF';
 constexpr qsizetype kMarkerSize = 2;
 
@@ -53,7 +53,8 @@ struct Segment
     QByteArrayView text;
 };
 
-// Among compressed pixels other bytes follow the mark, and some markers that only separate them.
+// Among compressed pixels the first byte of a marker occurs, too, and there are markers that only separate
+// them.
 qsizetype FindEndOfScan(QByteArrayView frame, qsizetype at)
 {
     const auto isMarker = [](std::uint8_t code) {
@@ -77,7 +78,7 @@ qsizetype FindNextMarker(QByteArrayView frame, qsizetype at)
 // A part of a tile tells its length, unless it is the last one.
 qsizetype FindEndOfTile(QByteArrayView frame, qsizetype begin)
 {
-    constexpr qsizetype kLength = 6; // where it stands
+    constexpr qsizetype kLength = 6; // where the length stands
     const qsizetype length =
         begin + 10 <= frame.size() ? qFromBigEndian<std::uint32_t>(frame.data() + begin + kLength) : 0;
     const qsizetype end = length > 0 ? begin + length : frame.indexOf("\xFF\xD9", begin);
@@ -147,7 +148,7 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
 std::vector<Segment> SegmentsOfFile(QByteArrayView file)
 {
     constexpr qsizetype kHeader = 8;      // length and kind
-    constexpr qsizetype kLongHeader = 16; // with another length of 64 bits
+    constexpr qsizetype kLongHeader = 16; // with a second length of 64 bits
     static constexpr const char* kOfPicture[] = {
         "jP  ", "ftyp", "ihdr", "bpcc", "colr", "pclr", "cmap", "cdef", "res "};
     std::vector<Segment> segments;
@@ -157,7 +158,7 @@ std::vector<Segment> SegmentsOfFile(QByteArrayView file)
         if (length == 1 && at + kLongHeader <= file.size()) {
             header = kLongHeader;
             length = qFromBigEndian<qint64>(file.data() + at + kHeader);
-        } else if (length == 0) { // the last one needn't tell
+        } else if (length == 0) { // the last box needn't tell its length
             length = file.size() - at;
         }
         if (length < header || length > file.size() - at)

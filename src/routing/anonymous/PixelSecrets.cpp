@@ -61,7 +61,7 @@ void CopyTo(QByteArray& value, const FrameLocation& frame, const QByteArray& byt
     }
 }
 
-// Otherwise only the first frame is known, and what follows may be further ones.
+// Raises EAbort when the number of frames can't be read: what follows the first one may be further frames.
 void RequireFrameCount(const TDataset& data)
 {
     const TElement* const count = data.Find(tag::NumberOfFrames);
@@ -78,7 +78,7 @@ QByteArray CleanFrame(const QByteArray& frame, const TDataset& data)
     if (IsRunLengths(frame))
         return CleanRunLengths(frame, DescribePixels(data).layout, data.GetInt(tag::PixelPaddingValue));
     if (frame.isEmpty() || IsBzipFrame(BytesOf(frame)))
-        return frame; // holds nothing but pixels
+        return frame; // such a frame holds nothing but pixels
     throw ENeverAnonymous(QStringLiteral("A video can't be made anonymous."));
 }
 
@@ -86,7 +86,8 @@ QByteArray CleanFragments(const QByteArray& value, const TDataset& data)
 {
     const int frameCount = DescribePixels(data).frameCount;
     QByteArray clean = value;
-    if (!IsOffsetTableValid(ListFragments(value), frameCount)) { // readers do without it
+    // Readers ignore a wrong table, and find the frames without it.
+    if (!IsOffsetTableValid(ListFragments(value), frameCount)) {
         clean.remove(kItemHeader, NumberAt(value, kItemLength));
         std::fill_n(clean.begin() + kItemLength, 4, '\0');
     }
@@ -107,7 +108,7 @@ std::vector<FrameLocation> LocatePixels(const StoredPixels& pixels, std::int64_t
     if (layout.bitsAllocated % 8 == 0)
         return LocateNativeFrames(
             {0, std::uint64_t(length)}, layout.StoredFrameSize(length / frameCount), frameCount);
-    // Packed without gaps, also from one frame to the next.
+    // Bits are packed without gaps, also from one frame to the next.
     const std::int64_t bits =
         layout.PixelCount() * layout.samplesPerPixel * frameCount * layout.bitsAllocated;
     return LocateNativeFrames({0, std::uint64_t(length)}, (bits + 7) / 8, 1);
@@ -143,7 +144,7 @@ QByteArray CleanPixels(const QByteArray& value, const TDataset& data)
     return clean;
 }
 
-// Large images needn't be read for nothing.
+// Whether there is nothing to look for. Large images needn't be read then.
 bool HasOnlyPixels(const TElement& element, const TDataset& data)
 {
     const std::int64_t length = element.GetValueLength();

@@ -4,8 +4,8 @@ namespace {
 
 using enum ProfileAction;
 
-// In the order of their tags. Of the actions that the profile allows, the one that keeps the object valid.
-// What follows from the group or the representation isn't named here.
+// The rows stand in the order of their tags. Of the actions that the profile allows, each has the one that
+// keeps the object valid. What follows from the group or the representation isn't named here.
 constexpr ProfileRow kRows[] = {
     {tag::AffectedSOPInstanceUID, Remove},
     {tag::SeriesDate, Dummy},

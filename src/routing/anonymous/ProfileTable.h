@@ -20,5 +20,5 @@ struct ProfileRow
     ProfileAction action;
 };
 
-// Nothing for attributes that only their group and representation decide on.
+// Nothing for attributes whose group and representation decide alone.
 std::optional<ProfileAction> FindProfileAction(DicomTag tag);

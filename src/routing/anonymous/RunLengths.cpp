@@ -35,11 +35,11 @@ std::vector<Run> TakeRuns(std::span<char> part, std::int64_t pixels)
     while (pixels > 0 && at < part.size()) {
         const int head = std::int8_t(part[at++]);
         if (head == -128)
-            continue; // stands for nothing
+            continue; // this head stands for no pixels
         const bool isShared = head < 0;
         const std::int64_t length = std::min<std::int64_t>(isShared ? 1 - head : 1 + head, pixels);
         const std::size_t size = std::min(isShared ? 1 : std::size_t(length), part.size() - at);
-        if (size == 0) // was cut off
+        if (size == 0) // the part was cut off
             break;
         runs.push_back({part.subspan(at, size), isShared ? length : std::int64_t(size), isShared});
         at += size;
@@ -72,7 +72,7 @@ void Replace(const std::vector<Run>& runs, const std::vector<std::uint32_t>& sam
         for (std::int64_t i = 0; i < run.pixels; ++i) {
             const char byte = char(*sample++ >> shift);
             char& target = run.bytes[run.isShared ? 0 : i];
-            if (run.isShared && i > 0 && target != byte) // what was alike with letters isn't without
+            if (run.isShared && i > 0 && target != byte) // pixels that share a byte would need several
                 RaiseDamagedFrame();
             target = byte;
         }
