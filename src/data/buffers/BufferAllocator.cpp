@@ -54,7 +54,7 @@ public:
 
     void ReleaseCachedBuffers()
     {
-        // Freed outside the lock: giving back many megabytes takes a while.
+        // The buffers go with these lists, after the lock: giving back many megabytes takes a while.
         std::vector<std::unique_ptr<TImgBuffer>> images;
         std::vector<std::unique_ptr<TBitmapBuffer>> bitmaps;
         const std::lock_guard lock(m_mutex);
@@ -71,7 +71,7 @@ public:
     }
 
 private:
-    // The smallest one that is at most 15 % larger than needed.
+    // The smallest buffer that fits and is at most 15 % larger than needed.
     std::unique_ptr<TImgBuffer> TakeBestFit(std::int64_t size, int bytesPerPixel)
     {
         const std::lock_guard lock(m_mutex);
@@ -125,7 +125,7 @@ private:
     void TakeBack(std::unique_ptr<TBitmapBuffer> buffer)
     {
         m_bytesInUse -= buffer->Capacity();
-        // Who holds a copy of the image would see what the next user draws.
+        // When somebody still holds a copy of the image, he would see what the next user draws.
         if (buffer->GetImage().isDetached())
             Keep(m_bitmaps, std::move(buffer));
     }

@@ -14,7 +14,7 @@ std::int64_t SizeOf(const IImageItem& film)
     return pixels.PixelCount() * (GetDisplayFormat(pixels) == DisplayFormat::Colour ? 4 : 2);
 }
 
-// Compares them without taking hold of the film.
+// Compares two films without keeping one of them alive.
 bool IsSame(const std::weak_ptr<IImageItem>& known, const std::shared_ptr<IImageItem>& film)
 {
     return !known.owner_before(film) && !film.owner_before(known);

@@ -21,7 +21,7 @@ QImage ImageOver(const BlockOwner& block, int width, int height)
         owner.get());
     if (image.isNull())
         throw std::bad_alloc();
-    owner.release(); // now the image's
+    owner.release(); // the image deletes it
     return image;
 }
 

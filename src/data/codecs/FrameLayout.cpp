@@ -55,7 +55,7 @@ template <class Sample> void LimitTo(std::span<Sample> samples, int bits)
         sample = std::min(sample, highest);
 }
 
-// Negative values of a stream that knows no sign.
+// Gives values their sign back that were compressed as if they had none.
 template <class Sample> void ExtendSign(std::span<Sample> samples, int bits)
 {
     const int half = 1 << (bits - 1);

@@ -134,7 +134,7 @@ void KeepMessage(const char* text, void* data)
 using Codec = std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)>;
 using Image = std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)>;
 
-// One thread more would only wait for the other.
+// The library counts the threads that help: a single one would work while the caller waits.
 bool SetThreads(const Codec& codec, int threads)
 {
     return opj_codec_set_threads(codec.get(), threads > 1 ? threads : 0);

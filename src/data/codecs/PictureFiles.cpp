@@ -96,7 +96,7 @@ struct BitmapHeader
     explicit BitmapHeader(const QByteArray& file);
 
     int bits = 0;
-    qint64 end = 0; // of the pixels
+    qint64 end = 0; // where the pixels end
 };
 
 BitmapHeader::BitmapHeader(const QByteArray& file)
@@ -129,7 +129,7 @@ PictureContent ReadJpeg(const QString& fileName)
         throw EAbort(QLatin1String(kNoJpeg));
     DecodedPicture decoded = DecompressJPGImage(BytesOf(stream)); // raises when something is missing
 
-    // Other programs show the stream as it is.
+    // Other programs show the stream as it is, so it has to be upright.
     if (const auto turn = ReadCameraTurn(fileName, decoded.layout)) {
         decoded = TurnPhoto(decoded, turn);
         const QByteArray upright = TurnEightBits(BytesOf(stream), turn);

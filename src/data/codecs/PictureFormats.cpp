@@ -43,7 +43,7 @@ PixelBlockPtr LoadBzipFrame(const ItemSource& source, const PixelDescription& la
     return pixels;
 }
 
-// A picture file may have been replaced since its item was made.
+// Raises when the file was replaced by a picture of another size since its item was made.
 PixelBlockPtr LoadJpegFile(const ItemSource& source, const PixelDescription& layout)
 {
     const DecodedPicture picture = DecompressJPGImage(BytesOf(OrderSamples(ReadSource(source))));

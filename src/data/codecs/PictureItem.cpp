@@ -49,7 +49,7 @@ TPictureItem::TPictureItem(const ItemSource& source, const PixelDescription& lay
     if (QFile file(source.fileName);
         source.ranges.empty() && source.bytes.isEmpty() && file.open(QIODevice::ReadOnly))
         m_mark.emplace(file, kHeadSize);
-    m_source.owner = nullptr; // both may go before the item does
+    m_source.owner = nullptr; // the caller may delete this and the next one before the item
     m_source.expected = nullptr;
     LoadFromJPEGFile(source.thumbnailFileName);
 }
@@ -63,7 +63,7 @@ bool TPictureItem::IsIntact() const
 TAcquisitionStatus TPictureItem::LoadFrame(int, PixelBlockPtr& pixels)
 {
     try {
-        if (!IsIntact() && QFile::exists(m_source.fileName)) // one that has gone may come back
+        if (!IsIntact() && QFile::exists(m_source.fileName)) // a file that has gone may come back
             throw EInOutError(
                 QStringLiteral("The file %1 has changed since it was opened.").arg(m_source.fileName));
         pixels = m_load(m_source, m_layout);

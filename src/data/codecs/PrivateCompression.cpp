@@ -8,8 +8,8 @@
 
 namespace {
 
-// The representation of the pixel data in two letters, the length of what follows, a zero when that makes the
-// length even, a marker byte of value 1, then the compressed frame.
+// A head consists of the representation of the pixel data in two letters, the length of what follows, a zero
+// when that makes the length even, and a byte of value 1. Then comes the compressed frame.
 constexpr std::size_t kLettersAndLength = 6;
 constexpr std::size_t kLongestHead = kLettersAndLength + 2;
 
@@ -67,7 +67,7 @@ QByteArray CompressBzipFrame(ByteSpan frame, bool words, const std::stop_token& 
 {
     if (frame.size() > std::numeric_limits<int>::max())
         throw ECodecError(QStringLiteral("The frame is too large to be compressed."));
-    // What bzip2 needs at most.
+    // bzip2 never needs more.
     const auto room = static_cast<unsigned int>(frame.size() + frame.size() / 100 + 600);
     QByteArray fragment(static_cast<qsizetype>(kLongestHead + room), Qt::Uninitialized);
     // The head's length is known at the end: the stream is moved down when there is no zero before the

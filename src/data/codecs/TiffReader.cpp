@@ -53,11 +53,11 @@ class TiffDirectory
 {
 public:
     explicit TiffDirectory(const QString& fileName);
-    // False after the last one.
+    // False after the last picture.
     bool GoToNext();
 
     bool Has(TiffTag tag) const { return Find(tag) != nullptr; }
-    // All values of an entry, or none. Numbers only.
+    // All numbers of an entry; none when it is missing or holds something else.
     std::vector<std::uint32_t> Values(TiffTag tag) const;
     std::uint32_t Value(TiffTag tag, std::uint32_t missing) const;
     std::uint32_t Require(TiffTag tag, const char* name) const;
@@ -87,7 +87,7 @@ private:
     mutable QFile m_file;
     bool m_isBigEndian = false;
     std::vector<Entry> m_entries;
-    std::uint64_t m_end = 0; // of the entries; the place of the next picture's stands there
+    std::uint64_t m_end = 0; // where the entries end; there stands the place of the next picture
 };
 
 TiffDirectory::TiffDirectory(const QString& fileName)
@@ -336,7 +336,7 @@ int CountTiffPages(const QString& fileName)
         bool isThere = true;
         for (int looked = 0; isThere && looked < kMost; ++looked) {
             const bool isSmallCopy = (directory.Value(NewSubfileType, 0) & kReducedOrMask) != 0
-                || directory.Value(ImageWidth, 0) < width / 2; // not all programs mark them
+                || directory.Value(ImageWidth, 0) < width / 2; // not all programs mark small copies
             pages += !isSmallCopy;
             isThere = directory.GoToNext();
         }

@@ -52,7 +52,7 @@ void Move(IDataContainer2& container, const std::shared_ptr<TSeries>& series, co
 void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImage>& images)
 {
     std::set<std::shared_ptr<TInstance>> taken;
-    std::vector<std::shared_ptr<TSeries>> concerned; // in their order
+    std::vector<std::shared_ptr<TSeries>> concerned; // in the order of their images
     for (const CorrectedImage& image : images)
         if (const auto series = image.image->GetSeries(); // else it was closed meanwhile
             series && series->GetRoot() && TakeHeader(container, image)) {

@@ -9,9 +9,9 @@ namespace {
 
 struct UserChoice
 {
-    QHash<int, int> studies; // the last one of each patient, by their keys
+    QHash<int, int> studies; // the study that was current last of each patient, by their keys
     std::optional<TDicomIdfrs> lookedUp;
-    std::shared_ptr<const TLoadAction> moment; // of the last study that came without a request
+    std::shared_ptr<const TLoadAction> moment; // when the user last picked or entered a study himself
 };
 
 UserChoice& Choice()

@@ -36,7 +36,8 @@ QString Quoted(QString text)
     return '\'' + text.replace('\'', QLatin1String("''")) + '\'';
 }
 
-// Files of other machines are kept, so that they can be seen when the network is gone.
+// Loads the local copy of a file of another machine, so that the image can still be seen when the network is
+// gone.
 void UseCachedCopy(LoadItem& item)
 {
     const bool isRemote = item.fileName.contains(QLatin1String("\\\\"))
@@ -48,8 +49,8 @@ void UseCachedCopy(LoadItem& item)
         item.fileName = copy;
 }
 
-// A stored image that is opened by a name of its file is none that could get lost, and what the user does to
-// it belongs beside that file.
+// The user may open a stored image by the name of its file. It counts as stored then, and what he does to it
+// is kept beside that file.
 bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
 {
     const bool isOpened = !item.loaded && item.options.testFlag(DataItemOption::OpenedFile);
@@ -63,12 +64,13 @@ bool UseStoredFile(LoadItem& item, const QString& given, const IDataItem& data)
         item.fileName = stored->GetFullImagePath();
         item.fullPath = stored;
         item.loaded = true;
-        item.options.setFlag(DataItemOption::NoHangingProtocol); // it takes a place as other files do
+        // The image takes a place as other opened files do.
+        item.options.setFlag(DataItemOption::NoHangingProtocol);
         UseCachedCopy(item);
         return true;
     } catch (const Exception& error) {
         LogWarning(QStringLiteral("DataLoader"), error.Message());
-        return false; // it is seen all the same
+        return false; // the image is shown all the same, as one that isn't stored
     }
 }
 
@@ -86,7 +88,7 @@ bool FollowMovedFile(LoadItem& item)
     return true;
 }
 
-// Everything that is loaded is counted, also what nobody asked to count.
+// Every item is counted against a request: one that has none gets its own.
 LoadItem WithAction(LoadItem item)
 {
     if (!item.action)
@@ -102,14 +104,14 @@ void RemoveWhenDone(const std::shared_ptr<TLoadAction>& action)
     action->TellEnd();
 }
 
-// Some of what it waits for won't be loaded.
+// Ends a request although some of what it waits for won't be loaded.
 void GiveUp(const std::shared_ptr<TLoadAction>& action)
 {
     action->Finish();
     RemoveWhenDone(action);
 }
 
-// Of several requests that want to be shown, only the last one to be loaded is.
+// Whether the request is the last one that wants to be shown: only that one is.
 bool IsLastToShow(const TLoadAction& action)
 {
     return action.IsDone() && std::ranges::none_of(GetLoadActions().GetAll(), [](const auto& other) {
@@ -122,7 +124,8 @@ int FramesToDecode(const IImageItem& image)
     return image.IsMultiFrame() && !GUIConfig().LoadMultiframeOnDemand ? image.GetFrameCount() : 1;
 }
 
-// Up to which share of the machine's memory the frame is decoded ahead. Whole studies would fill it.
+// Up to which share of the machine's memory the frame is decoded ahead. It is smaller for whole studies,
+// which would fill it.
 double MemoryShare(const LoadItem& item, int frame)
 {
     const double share = frame == 0 ? kFirstFrameShare : kOtherFramesShare;
@@ -137,7 +140,8 @@ void ReportFailure(const LoadItem& item, const QString& text)
     LogError(QStringLiteral("Dataloader"), text);
 }
 
-// Archives send such objects along with the images, among which nobody misses them.
+// Archives send presentation states and the like along with the images. Nobody misses them on the screen, so
+// they are no failure.
 bool IsStoredWithoutPicture(const LoadItem& item)
 {
     if (!item.loaded)
@@ -151,7 +155,8 @@ bool IsStoredWithoutPicture(const LoadItem& item)
     }
 }
 
-// The user has closed it meanwhile. Without an identity only its file tells what it is.
+// Whether the user has closed what the item belongs to since it was requested. Without an identity only its
+// file would tell.
 bool IsUnwanted(const LoadItem& item)
 {
     const ItemIdentity& id = item.identity;
@@ -237,7 +242,7 @@ void TDataLoader::ClearQueue()
 void TDataLoader::CancelAll()
 {
     ++m_cancellations;
-    // What the header loader waits for may be the very call that leads here.
+    // The header loader may be waiting for the very call that has led here.
     const auto isIdle = [this] {
         return (m_headers.IsIdle() || (IsMainThread() && m_isCalled)) && m_pixels.IsIdle();
     };
@@ -270,7 +275,7 @@ void TDataLoader::LoadQueued(const LoadItem& item)
             CallMainThread([this] { m_filer.ShowWhatWasAskedFor(); });
     } catch (const std::exception& error) {
         const QString text = QString::fromUtf8(error.what());
-        item.action->AddFailure(item.fileName, text); // nobody shall wait for it
+        item.action->AddFailure(item.fileName, text); // the request must not wait for this item for ever
         RemoveWhenDone(item.action);
         CallMainThread([&] {
             ShowMessage(
@@ -343,8 +348,8 @@ std::optional<TAcquisitionStatus> TDataLoader::DecodeAhead(
         if (result == TAcquisitionStatus::acqLoaded)
             continue;
         result = image->GetAcquisitionStatus(frame);
-        if (result != TAcquisitionStatus::acqLoaded)
-            count = std::max(count, std::min(frame + 2, image->GetFrameCount())); // looks for another
+        if (result != TAcquisitionStatus::acqLoaded) // the next one is tried
+            count = std::max(count, std::min(frame + 2, image->GetFrameCount()));
     }
     return result;
 }
@@ -379,7 +384,8 @@ std::shared_ptr<IDataItem> TDataLoader::CreateItem(LoadItem& item)
         options.setFlag(DataItemOption::OpenedFile, false); // its file is in the store now
     data->SetOptions(options);
     data->SetLoaded(item.loaded);
-    // A stick that is to be pulled out stays free.
+    // The file stays readable when it is deleted. On a stick it isn't held, so that the stick can be pulled
+    // out.
     auto* file = dynamic_cast<ISourceFile*>(data.get());
     if (file && IsUnsaved(*data) && GetDriveKind(item.fileName) <= DriveKind::Remote)
         file->Keep();

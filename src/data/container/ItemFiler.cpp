@@ -23,7 +23,7 @@
 
 namespace {
 
-// Mammograms have places of their own: what is left over doesn't take one from another image of its study.
+// Mammograms have places of their own. One that found none doesn't take that of another image of its study.
 bool IsLeftOver(const TInstance& instance, const TStudy& study)
 {
     const auto image = Supports<IImageItem>(instance.GetDataItem());
@@ -33,14 +33,14 @@ bool IsLeftOver(const TInstance& instance, const TStudy& study)
         study.GetReadAccess(), [](const auto& series) { return series->GetConnection() != nullptr; });
 }
 
-// Its file is another one now.
+// Whether another file has taken the place of the one that the image was read from.
 bool WasRewritten(const TInstance& image)
 {
     const auto source = Supports<ISourceFile>(image.GetDataItem());
     return source && !source->IsIntact() && QFileInfo::exists(image.GetDataItem()->GetFileName());
 }
 
-// While somebody else decodes them there are none.
+// Null while another thread decodes the frame.
 ConstPixelBlockPtr FirstFrameOf(IImageItem& image)
 {
     if (const auto held = image.AcquireBuffer(0))
@@ -73,7 +73,7 @@ bool HaveSameValues(
     }
 }
 
-// Losses make other pixels of the same picture: then only its size tells.
+// Lossy compression changes the pixels of a picture: only its size is compared then.
 bool HoldsOtherPicture(IImageItem& a, IImageItem& b)
 {
     const PixelDescription& first = a.GetPixelDescription();
@@ -152,10 +152,11 @@ void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>&
 void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers)
 {
     if (m_owner.FindSeries(identifiers))
-        return; // its first image has looked
+        return; // this was done for the first image of the series
+    // An image whose file wasn't rewritten belongs to another patient's study of the same UID.
     const auto former = m_owner.SelectInstances([keys = KeysOf(identifiers)](const TInstance& image) {
         return image.GetKeys().study == keys.study && image.GetKeys().patient != keys.patient
-            && image.GetDataItem()->GetLoaded() && WasRewritten(image); // else it is another patient's study
+            && image.GetDataItem()->GetLoaded() && WasRewritten(image);
     });
     TLoadAction& action = *request.action;
     if (action.GetExpectedCount() >= 0)
@@ -172,7 +173,8 @@ void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& ide
     }
 }
 
-// Another workstation may have corrected whose image it is since it was loaded.
+// The image may be known under another patient, when another workstation has corrected whose it is since it
+// was loaded.
 std::shared_ptr<TInstance> TItemFiler::FindKnown(
     const TDicomIdfrs& identifiers, const IImageItem& image) const
 {
@@ -207,7 +209,8 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
 
     const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
     if (auto known = FindKnown(identifiers, *image)) {
-        // Its file has gone or is another one now, or it only holds the place.
+        // The new image replaces the known one when the file of that has gone or was replaced, or when it
+        // could never be shown.
         const auto source = Supports<ISourceFile>(known->GetDataItem());
         if ((source && !source->IsIntact()) || (!CanBeViewed(*known->GetDataItem()) && CanBeViewed(*image))) {
             request.action->IncrementLoaded();
@@ -220,12 +223,13 @@ std::shared_ptr<TInstance> TItemFiler::FileImage(
             LogInformation(QStringLiteral("DataLoader"),
                 QStringLiteral("Instance already loaded - '%1'").arg(image->GetFileName()));
         BringBack(request, image, *known); // the user may have taken it off the screen
-        // Those who show the series may have missed it.
+        // Nothing was added, but those who show the series must look at it again.
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::InstancesChanged, *known->GetSeries());
         return known;
     }
 
-    // A layout may have the last series of a study loaded first.
+    // A layout may have the last series of a study loaded first: the series are put in order by their
+    // numbers.
     const auto series = request.options.testFlag(DataItemOption::FromStudyLoader)
         ? m_owner.GetOrAddStudy(identifiers)->GetOrAddByNumber(identifiers.GetSeriesKey(), *image)
         : m_owner.GetOrAddSeries(identifiers);
@@ -264,7 +268,7 @@ std::shared_ptr<TInstance> TItemFiler::Replace(
         image->LastViewSettings() = item->LastViewSettings();
     const auto target = m_owner.GetOrAddSeries(identifiers);
     if (area && area->IsEmpty())
-        target->Connect(area); // it was the last image there
+        target->Connect(area); // the area has lost its last image, and shows the corrected one
     else
         FindPlace(request, image, *target);
     return Add(identifiers, image);
@@ -332,7 +336,7 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
     TLoadAction& action = *request.action;
     if (action.IsLeft() && AwaitsFirstImage(m_owner)
         && series.GetKeys().patient != m_owner.GetCurrentPatientKey())
-        return; // the window shows for whom the next image is made
+        return; // the window stays empty, and shows for whom the next image is made
     if (GUIConfig().SkipLocalizersInMR && !IsNotLocalizerImage(*image)) {
         action.IncrementSkipped();
         return;
@@ -346,7 +350,8 @@ void TItemFiler::Place(const LoadItem& request, const std::shared_ptr<IImageItem
 void TItemFiler::RememberToShow(
     const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance)
 {
-    // A mammogram may have given its place to a newer one. Documents open when no image came with them.
+    // The image that is brought to the front should be on the screen: a mammogram may have given its place to
+    // a newer one. Documents come last, and open when no image came with them.
     const auto rank = [](const TInstance& i) {
         const bool isShown = i.GetSeries() && i.GetSeries()->GetConnection();
         return isShown ? 2 : Supports<IImageItem>(i.GetDataItem()) ? 1 : 0;
@@ -378,7 +383,7 @@ void TItemFiler::ShowWhatWasAskedFor()
         m_broughtSeries = brought;
         return;
     }
-    request->SetShowWhenLoaded(false); // its later images don't take the focus again
+    request->SetShowWhenLoaded(false); // images of the request that come later don't take the focus again
 
     const TActiveWindowKeeper keeper;
     if (const auto windows = FindService<IViewerWindows>()) {
@@ -386,7 +391,7 @@ void TItemFiler::ShowWhatWasAskedFor()
         windows->SetLoadingWindow(tag);
         const IViewerWindow* window = windows->GetLoadingWindow();
         if (tag >= 0 && window && window->GetWindowTag() != tag)
-            return; // closed meanwhile: other windows keep what they show
+            return; // the window was closed meanwhile: others keep what they show
     }
     const auto turnedTo = FindTurnedTo(*request, *series);
     if (const auto patient = series->GetStudy()->GetPatient())
@@ -400,9 +405,10 @@ void TItemFiler::ShowWhatWasAskedFor()
     const bool isLeftOver =
         !connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy());
     const auto chosen = turnedTo ? turnedTo->GetConnection() : nullptr;
-    // He stays where he is, if something of what he asked for is on the screen.
+    // The user stays at the series that he has turned to, if something of what he asked for is on the screen.
     if (chosen && (connection || isLeftOver || brought.contains(turnedTo->GetKey()))) {
-        if (FindActiveSeries() != turnedTo) // making room for the patient may have led the keys elsewhere
+        // When room was made for the patient, another area may have become active.
+        if (FindActiveSeries() != turnedTo)
             MakeActive(*chosen->GetSeriesArea());
         return;
     }

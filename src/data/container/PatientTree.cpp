@@ -72,7 +72,7 @@ std::shared_ptr<TSeries> TStudy::MakeChild(int key) const
     return std::make_shared<TSeries>(keys);
 }
 
-// What isn't in the tree isn't shown. It may have gone to another study, though.
+// A series that has left the tree isn't shown any more, unless it has gone to another study.
 void TStudy::ChildRemoved(const std::shared_ptr<TSeries>& series)
 {
     const bool isHere = series->GetStudy().get() == this;

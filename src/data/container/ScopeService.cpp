@@ -17,7 +17,8 @@ bool Reaches(ViewScope scope, const NodeKeys& from, const TSeries& series)
 
 void TScopeService::ApplyToScope(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting)
 {
-    view.GetFilterSettings().PutSetting(setting); // also when its image isn't in the tree
+    // The changed view gets the setting even when its image isn't in the tree.
+    view.GetFilterSettings().PutSetting(setting);
     const auto item = view.GetDataItem();
     const auto container = FindService<IDataContainer2>();
     if (!item || !container || m_scope == ViewScope::Instance)

@@ -11,7 +11,8 @@
 
 namespace {
 
-// The active viewport showed what has gone now; those who follow it hear of the area's first one.
+// When the active viewport showed an image that has gone, the first one of the area becomes active, so that
+// its followers hear of the change.
 void ResetActiveViewPort(ISeriesArea& area)
 {
     const auto gui = FindService<IGUIManager>();
@@ -34,7 +35,7 @@ bool IsMemoryShort()
     return ViewerInternalConfig().MemoryReleaseThreshold < use;
 }
 
-// For good: what the user did stays with the image.
+// Ends the view for good. What the user did to it is stored with the image.
 void EndView(IViewItem& view)
 {
     try {
@@ -42,7 +43,7 @@ void EndView(IViewItem& view)
     } catch (const std::exception& error) {
         LogWarning(QStringLiteral("TSeries"), QString::fromUtf8(error.what()));
     }
-    view.InitDestroy(); // ends a rendering, which would bring the pixels back
+    view.InitDestroy(); // otherwise a rendering under way would bring the pixels back
 }
 
 void GiveUpPixels(IImageItem& image)
@@ -202,7 +203,8 @@ std::shared_ptr<TSeries> TSeries::SplitSeries(int first, int last)
     NodeKeys keys = GetKeys();
     keys.series = GetIDService().GetSeriesKey(uid);
     const auto newSeries = std::make_shared<TSeries>(keys);
-    // First into the study, which would leave the tree if it were empty for a moment.
+    // The new series comes into the study first: if the study were empty for a moment, it would leave the
+    // tree.
     if (const auto study = GetStudy())
         study->Add(newSeries);
 

@@ -21,8 +21,8 @@ std::shared_ptr<IViewFactory> FindViewFactory(const IDataItem& item)
     return accepting == factories.end() ? nullptr : *accepting;
 }
 
-// Turned images are stored in a series of their own, and stay among the others until they are closed. Their
-// pixels lie otherwise.
+// Images that were turned and stored have a series of their own, but stay among the others until they are
+// closed. Settings of the others don't fit them, as their pixels lie otherwise.
 bool WasStoredTurned(const IDataItem& item)
 {
     const auto* const image = dynamic_cast<const IImageItem*>(&item);
@@ -38,7 +38,7 @@ QString WhyNotViewed(const IDataItem& item)
         + item.GetFileName();
 }
 
-// A colour picture among grey ones has no window.
+// Not every view takes every setting: a colour picture among grey ones has no window.
 void GiveSetting(IViewItem& view, const std::shared_ptr<IFilterSetting>& setting)
 {
     if (setting->GetFilter().CanHandle(view))
@@ -74,7 +74,7 @@ void TSeries2SAConnection::Attach()
 
 void TSeries2SAConnection::Detach()
 {
-    const auto self = shared_from_this(); // the area may be the last that holds it
+    const auto self = shared_from_this(); // the area may be the last one that holds this object
     m_views.SetSeriesArea(nullptr);
     if (ISeriesArea* area = std::exchange(m_area, nullptr))
         area->AttachConnection(nullptr);
@@ -136,7 +136,7 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
         const bool isLikeOthers = !WasStoredTurned(*instance.GetDataItem());
         if (isLikeOthers)
             PlaceAsOthers(*view);
-        view->LoadState(); // of an image that was left otherwise
+        view->LoadState(); // the state in which the user left this image
         if (isLikeOthers)
             for (const auto& [filter, setting] : m_shared)
                 GiveSetting(*view, setting);
@@ -147,8 +147,8 @@ std::shared_ptr<IViewItem> TSeries2SAConnection::MakeView(const TInstance& insta
     }
 }
 
-// Where only the first slice's settings are stored they stand for the series. Otherwise each image opens as
-// it was left: one that nobody mirrored must not be mirrored.
+// When the user has only the settings of the first slice stored, they hold for the whole series. Otherwise
+// each image opens as it was left: one that nobody mirrored must not be mirrored.
 void TSeries2SAConnection::PlaceAsOthers(IViewItem& view) const
 {
     const auto image = view.GetImageItem();

@@ -61,7 +61,7 @@ std::size_t PutFirst(std::vector<TStudyTree::Series>& series, const StudyLoading
     for (const QString& uid : loading.firstSeries) {
         const auto hasUid = [&](TStudyTree::Series s) { return s[0].record.seriesInstanceUID == uid; };
         if (std::any_of(series.begin(), next, hasUid))
-            continue; // shown in two places
+            continue; // the layout shows the series in two places
         const auto found = std::find_if(next, series.end(), hasUid);
         if (found == series.end())
             throw Exception(QStringLiteral("SeriesInstanceUid of displayset serie not found."));
@@ -71,7 +71,7 @@ std::size_t PutFirst(std::vector<TStudyTree::Series>& series, const StudyLoading
     return next - series.begin();
 }
 
-// What was asked for before and hasn't come yet would stand among the new images.
+// Images of former requests that haven't come yet would stand among the new ones.
 void DropFormerRequests(IDataLoader& loader, const TLoadAction& wish)
 {
     GetLoadActions().DropOlder(wish);
@@ -79,7 +79,7 @@ void DropFormerRequests(IDataLoader& loader, const TLoadAction& wish)
         loader.ClearQueue();
 }
 
-// What another window shows stays there, and that comes to the front.
+// An image that another window shows stays there: that window comes to the front.
 void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow* asked)
 {
     const auto series = known ? known->GetSeries() : nullptr;
@@ -90,7 +90,8 @@ void ShowWhereItIs(const std::shared_ptr<TInstance>& known, const IViewerWindow*
         shownIn->BringToFront();
 }
 
-// The newest of those that come with the image: its series needn't be the first.
+// The newest study that is loaded with the image, whose series may come first though it belongs to an older
+// one.
 TDicomIdfrs FindNewestStudy(const TStudyTree& tree, const TDicomIdfrs& image)
 {
     const auto& images = tree.GetImages();
@@ -102,8 +103,8 @@ TDicomIdfrs FindNewestStudy(const TStudyTree& tree, const TDicomIdfrs& image)
     return TDicomIdfrs::CreateForStudy(image.GetPatientID(), image.GetPatientName(), newest.studyInstanceUID);
 }
 
-// New images would go to the former study, which the user has left. Who opens another study of the same
-// patient beside it compares them.
+// Makes the study current, so that new images don't go to the one that the user has left. But when he opens
+// another study of the same patient beside it, he compares the two, and the former one stays current.
 void SetCurrentStudy(IDataContainer2& container, const TDicomIdfrs& study, const TLoadAction* request)
 {
     const NodeKeys current{
@@ -118,20 +119,20 @@ TLoadAction::ItemEvent MakeFirstItemEvent(
     IDataContainer2& container, const TStudyTree& tree, StudyLoading loading, const TLoadAction& request)
 {
     const TLoadAction* const wish = loading.wish.get();
-    loading.wish.reset(); // which has the event: they would keep each other if no image came
+    loading.wish.reset(); // the wish holds the event: they would keep each other alive if no image came
     return [&container, tree, loading = std::move(loading), wish, &request](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
-            return; // closed meanwhile: other windows keep what they show
+            return; // the window was closed meanwhile: others keep what they show
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container, wish);
         const auto patient = container.GetOrAddPatient(identifiers);
-        // A double click also picks the study in its list, somewhat later.
+        // After a double click the list picks the study, too, somewhat later than it is requested.
         const QString current = GetIDService().GetStudyUID(container.GetCurrentStudyKey());
         const bool isPicked = std::ranges::any_of(tree.GetImages(),
             [&](const StoredImage& image) { return image.record.studyInstanceUID == current; });
         SetCurrentStudy(container, FindNewestStudy(tree, identifiers), isPicked ? nullptr : &request);
-        // Before the window hears of the patient: it would fill itself with his other studies.
+        // The window must not hear of the patient before: it would fill itself with his other studies.
         if (loading.onFirstImage)
             loading.onFirstImage(item);
         container.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
@@ -151,7 +152,7 @@ public:
     {
     }
 
-    // Of one series, when nothing more of it will come. Any thread.
+    // Takes the failures of one series when nothing more of it will come. Any thread.
     void Add(const std::vector<TLoadAction::Failure>& failures)
     {
         const std::lock_guard lock(m_mutex);
@@ -164,7 +165,7 @@ public:
     }
 
 private:
-    // The patient list says so itself.
+    // The patient list tells of files that are missing, so they are no news.
     static bool IsKnownToBeMissing(const StoredImage& image)
     {
         return image.path && !image.path->IsResolved();
@@ -173,7 +174,7 @@ private:
     const QString m_patient;
     const std::size_t m_images;
     std::mutex m_mutex;
-    std::size_t m_series; // that are still loading
+    std::size_t m_series; // how many series are still loading
     const std::size_t m_known;
     std::vector<TLoadAction::Failure> m_failures;
 };
@@ -213,7 +214,8 @@ public:
     }
 
 private:
-    // One image a turn. Radiographs come all at once: each gets an area, and those of a series lie together.
+    // Each turn takes one image of a series. Radiographs come all at once: each gets an area, and those of a
+    // series lie together.
     TStudyTree::Series TakeTurn(TStudyTree::Series series, std::size_t turn) const
     {
         if (IsShownAlone(series[0].record.modality, m_splitting))
@@ -340,7 +342,7 @@ void LoadStudies(const TStudyTree& tree, const StudyLoading& loading)
     if (!loading.onlyFreeAreas)
         DropFormerRequests(loader, *wish);
 
-    // Whichever series comes first calls it.
+    // The event belongs to the wish that all series share, as any of them may come first.
     wish->SetWindowTag(loading.windowTag);
     wish->SetOnFirstItem(MakeFirstItemEvent(container, tree, loading, *wish));
     const std::span all(series);

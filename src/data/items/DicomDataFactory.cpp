@@ -55,7 +55,7 @@ std::shared_ptr<IDataItem> TDicomDataFactory::CreateItem(const ItemSource& sourc
             return item;
         refuse(QStringLiteral("is not a DICOM Object!"));
     } catch (const EDicomException& error) {
-        // Who fails earlier is no DICOM file at all, and another factory may read it.
+        // A file that fails at its very start is no DICOM file at all, and another factory may read it.
         if (error.Position() > 20)
             refuse(QStringLiteral("%1 (Position: $%2)")
                        .arg(error.Message())

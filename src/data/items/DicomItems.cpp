@@ -28,7 +28,7 @@ std::vector<FrameFacts> ReadAllFrameFacts(const TDataset& header, int frameCount
     return facts;
 }
 
-// As many as are there, when the file was cut short.
+// A file that was cut off has fewer frames than its header says.
 int CountFrames(const TDicomObject& object)
 {
     const int located = static_cast<int>(object.GetFrames().size());
@@ -93,7 +93,7 @@ TAcquisitionStatus TDicomImageObject::LoadFrame(int frame, PixelBlockPtr& pixels
     return m_decoder.load()->DecodeFrame(frame, this, pixels);
 }
 
-// Corrected files differ in their headers alone.
+// The frames aren't read: a file that was corrected differs from the former one in its header alone.
 bool TDicomImageObject::HasPixelsOf(const IDataItem& now) const
 {
     const auto* image = dynamic_cast<const TDicomImageObject*>(&now);

@@ -14,7 +14,7 @@ constexpr DocumentKind kKinds[] = {
     {".pdf", "application/pdf", "PDF", 0xFFB03A3A, ' '}, {".txt", "text/plain", "TXT", 0xFF5F6B76, ' ', true},
     {".doc", "application/msword", "DOC", 0xFF2F62A8, ' ', true},
     {".avi", "video/x-msvideo", "AVI", 0xFF7A4FA3, '\0'},
-    {".mpeg", "video/mpeg", "ES", 0xFF7A4FA3, '\0'}, // as are the videos of endoscopes
+    {".mpeg", "video/mpeg", "ES", 0xFF7A4FA3, '\0'}, // endoscopes store their videos like this
 };
 constexpr const DocumentKind& kVideo = kKinds[std::size(kKinds) - 1];
 

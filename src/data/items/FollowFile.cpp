@@ -25,7 +25,7 @@ void BringBackFile(IDataItem& item)
             QStringLiteral("DataLoader"), QStringLiteral("The file %1 can't be written.").arg(copy));
     }
     item.SetFileName(copy);
-    item.SetOptions(item.GetOptions() | DataItemOption::TemporaryCopy); // goes with the item
+    item.SetOptions(item.GetOptions() | DataItemOption::TemporaryCopy); // the copy is deleted with the item
 }
 
 }

@@ -13,7 +13,7 @@ namespace {
 struct Form : ValueForm
 {
     bool isInAppendix = false;
-    bool hasFootnote = false; // in which its children stand
+    bool hasFootnote = false; // the children of the item stand in a footnote
 };
 
 const char* LabelOf(RelationshipType relationship, Form form)
@@ -52,8 +52,8 @@ QString Observed(const ContentItem& item)
         : QStringLiteral("<small>(observed: %1)</small>").arg(ToMarkup(DateTimeToDisplayText(item.observed)));
 }
 
-// Its parts stand in one paragraph, without their names. Measuring devices call lists of numbers continuous,
-// too: who reads these needs to know what each number is.
+// Whether the parts of a container stand in one paragraph, without their names. Measuring devices call lists
+// of numbers continuous, too, but there the reader needs to know what each number is.
 bool IsRunningText(const ContentItem& container)
 {
     return container.text == QLatin1String("CONTINUOUS")
@@ -185,7 +185,7 @@ private:
                          .arg(number);
     }
 
-    int m_appendix = 1; // the next one
+    int m_appendix = 1; // the number of the next appendix
 };
 
 // "Roe, Jane (female, *2 Mar 1960, #P1002)"

@@ -37,7 +37,7 @@ public:
     {
     }
 
-    // Also items that can't be read keep their places: references count them.
+    // Items that can't be read keep their places, too, since references count them.
     void Read(const TDataset& data, ContentItem& item)
     {
         const bool isReference = data.Find(tag::ReferencedContentItemIdentifier) != nullptr;
@@ -57,7 +57,8 @@ public:
             Read(content->GetItem(i), item.children[i]);
     }
 
-    // An item that stands for itself, or for what it is a part of, says nothing.
+    // Looks up what references stand for. One that leads to itself, or to an item that it is a part of, leads
+    // nowhere.
     void Resolve(ContentItem& item, std::vector<int>& place)
     {
         if (item.type == ValueType::ByReference) {
@@ -93,7 +94,7 @@ std::vector<VerifyingObserver> ReadObservers(const TDataset& data)
     return observers;
 }
 
-// Studies, their series, the objects in these.
+// Collects the classes of all objects below the studies and series of a reference.
 void AddClasses(const TDataset& data, QStringList& classes)
 {
     if (data.HasValue(tag::ReferencedSOPClassUID))
@@ -146,8 +147,8 @@ SRDocument ReadReport(const TDataset& data, bool isWhole)
     reader.Read(data, document.root);
     std::vector<int> place{1};
     reader.Resolve(document.root, place);
-    // Some reports have nothing but a title. The flag stands just before the content, and every report has
-    // it.
+    // A report without content may be whole, as some have nothing but a title. It was cut off when the flag
+    // is missing that every report has just before the content.
     const bool isCutOff = document.root.children.empty() && !data.HasValue(tag::VerificationFlag);
     document.isIncomplete |= !isWhole || isCutOff;
     return document;

@@ -16,7 +16,7 @@ const TDataset* FirstItem(const TDataset& data, DicomTag tag)
     return sequence && sequence->GetCount() > 0 ? &sequence->GetItem(0) : nullptr;
 }
 
-// Blanks around a text belong to it.
+// Blanks around a text belong to it, so it isn't read by GetString.
 bool ReadText(const TDataset& data, ContentItem& item)
 {
     const TElement* element = data.Find(tag::TextValue);
@@ -37,7 +37,7 @@ bool ReadCodeValue(const TDataset& data, ContentItem& item)
     return true;
 }
 
-// A measurement that failed has an empty sequence.
+// The sequence is empty when the measurement failed.
 bool ReadNumber(const TDataset& data, ContentItem& item)
 {
     if (const TDataset* value = FirstItem(data, tag::MeasuredValueSequence)) {
@@ -82,7 +82,7 @@ bool ReadPosition(const TDataset& data, ContentItem& item)
     const TElement* element = data.Find(tag::ReferencedContentItemIdentifier);
     for (int i = 0; element && i < element->GetVM(); ++i)
         item.position.push_back(static_cast<int>(element->AsInt(i).value_or(0)));
-    return true; // where it leads is looked up later
+    return true; // the item at that place is looked up when all are read
 }
 
 // "Head (T-D1100, SRT)"

@@ -41,7 +41,7 @@ void WriteUInt32(QIODevice& device, std::uint32_t number, bool bigEndian)
 
 void WriteTag(QIODevice& device, std::uint32_t tag, bool bigEndian)
 {
-    // Group, then element.
+    // The group of a tag is written before its element.
     WriteUInt32(device, bigEndian ? tag : tag << 16 | tag >> 16, bigEndian);
 }
 

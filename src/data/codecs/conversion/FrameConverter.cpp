@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kLossyBits = 12; // of a sample of extended JPEG
+constexpr int kLossyBits = 12; // bits of a sample of extended JPEG
 
 }
 
@@ -89,7 +89,7 @@ UsedValues FrameConverter::FindUsed(const std::optional<PixelRange>& padding) co
     return used;
 }
 
-// What the header says is true for the frames as they are written.
+// Describes the frames in the header as they will be written.
 void FrameConverter::PrepareHeader()
 {
     TDataset& header = m_source.Header();
@@ -129,7 +129,7 @@ PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
 PixelDescription FrameConverter::Jpeg2000Layout(const TPixelBlock& pixels) const
 {
     PixelDescription layout = m_layout;
-    // Some readers take a precision of 8 or less for bytes, whatever the header says.
+    // Some readers expect bytes at a precision of 8 bits or less, whatever the header says.
     if (m_usesWholeWords || (layout.BytesPerSample() == 2 && layout.bitsStored <= 8)) {
         layout.bitsStored = layout.bitsAllocated;
         return layout;
@@ -137,7 +137,7 @@ PixelDescription FrameConverter::Jpeg2000Layout(const TPixelBlock& pixels) const
     if (IsLossySyntax(m_syntax) || layout.bitsStored == layout.bitsAllocated)
         return layout;
 
-    // Overlays and other things above the stored bits would be lost.
+    // A lower precision would lose overlays and other things above the stored bits.
     const int half = layout.isSigned ? 1 << (layout.bitsStored - 1) : 0;
     const auto fits = [&](int value) { return (value + half) >> layout.bitsStored == 0; };
     const auto fitsWord = [&](std::uint16_t word) {

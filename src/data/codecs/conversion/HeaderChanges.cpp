@@ -9,7 +9,7 @@
 
 namespace {
 
-// Stored values: padding and its other end, smallest and largest of the image and of the series.
+// Elements that hold stored values, and change when these are mapped to others.
 constexpr DicomTag kStoredValues[] = {tag::SmallestValidPixelValue, tag::LargestValidPixelValue,
     tag::SmallestImagePixelValue, tag::LargestImagePixelValue, tag::PixelPaddingValue,
     tag::PixelPaddingRangeLimit};
@@ -21,14 +21,15 @@ void RemoveOverlayGroups(TDataset& header)
             header.Take(i);
 }
 
-// Each lossy compression adds a value.
+// An image that is compressed several times has a value for each time.
 void AppendValue(TDataset& header, DicomTag tag, const QString& value)
 {
     const QString earlier = header.GetString(tag);
     header.SetString(tag, earlier.isEmpty() ? value : earlier + '\\' + value);
 }
 
-// Always six characters: the ratio is known only behind the frames, and takes the place of the 1 before them.
+// The text always has six characters: the ratio is known only behind the frames, and takes the place of the 1
+// before them.
 QString FormatRatio(double ratio)
 {
     return QString::number(ratio, 'f', 4).left(6);
@@ -95,7 +96,7 @@ void SetWhenPresent(TDataset& header, DicomTag tag, std::int64_t value)
 
 void MarkAsLossy(TDataset& header, const QString& method)
 {
-    RemoveOverlayGroups(header); // some lie in the pixels' spare bits
+    RemoveOverlayGroups(header); // some overlays lie in the spare bits of the pixels, which are lost
     header.SetString(tag::LossyImageCompression, QStringLiteral("01"));
     AppendValue(header, tag::LossyImageCompressionRatio, FormatRatio(1));
     AppendValue(header, tag::LossyImageCompressionMethod, method);
@@ -120,7 +121,7 @@ void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValu
     const bool isBelow = padding.maximum < image.minimum;
     const bool isAbove = padding.minimum > image.maximum;
     if (image == UsedValues::kNone || isBelow == isAbove)
-        return; // the image has values on both sides
+        return; // padding amid the values of the image can't be widened
     const int noise = (isBelow ? image.minimum - padding.maximum : padding.minimum - image.maximum) / 2;
     const int half = layout.isSigned ? 1 << (layout.bitsStored - 1) : 0;
     const int lowest = std::max(padding.minimum - noise, -half);
@@ -140,7 +141,7 @@ void MapStoredValues(TDataset& header, const PixelDescription& layout, const Sam
         throw EAbort(QStringLiteral(
             "The values of this image are given by a table, which lossy compression would break."));
 
-    // Some programs write them without the sign that the pixels have.
+    // Some programs write these values without the sign that the pixels have.
     const auto storedValue = [&](DicomTag tag) {
         const std::int64_t value = header.GetInt(tag);
         const std::int64_t range = std::int64_t{1} << layout.bitsAllocated;

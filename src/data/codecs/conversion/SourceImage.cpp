@@ -6,7 +6,8 @@
 
 namespace {
 
-// Of the pixel data as it lies in the source: its length, and for large files where each frame is.
+// These elements tell the length of the pixel data in the source, and where its frames are. Neither holds for
+// the copy.
 constexpr DicomTag kPixelPlaces[] = {0x7FE00000, tag::ExtendedOffsetTable, tag::ExtendedOffsetTableLengths};
 
 }
@@ -62,7 +63,8 @@ void SourceImage::DescribeFrames()
     if (isPicture && m_layout.samplesPerPixel == 3) {
         m_layout.planarConfiguration = 0;
         m_decodedLayout = m_layout;
-        // Lossless streams keep their samples, also when these are YBR_FULL. All others come out as RGB.
+        // Decoders leave the samples of lossless streams as they are, also YBR_FULL. From all others they
+        // make RGB.
         const bool staysYbr = m_layout.photometricInterpretation == u"YBR_FULL" && !IsLossySyntax(m_syntax);
         if (!staysYbr) {
             if (m_layout.photometricInterpretation != u"RGB")

@@ -132,9 +132,9 @@ void DctDecoder::DecodeBlock(Channel& channel, BitReader& bits, int blockRow, in
     for (int k = 1; k < 64; ++k) {
         bits.Refill();
         const auto [symbol, value] = channel.ac.Read(bits);
-        if (symbol == 0) // no more of them
+        if (symbol == 0) // the rest of the block is zero
             break;
-        k += symbol >> 4; // zeros in between
+        k += symbol >> 4; // skips the zeros before the value
         if (k > 63)
             throw ECodecError(QStringLiteral("A block of the JPEG data holds too many values."));
         block[kZigzag[k]] = static_cast<float>(value * channel.steps[k]);

@@ -49,7 +49,7 @@ HuffmanSpec MakeHuffmanSpec(const SymbolCounts& counts)
             symbols.push_back(symbol);
     std::ranges::stable_sort(symbols, {}, [&](int symbol) { return counts[symbol]; });
 
-    // The rarest entry is nobody's: it takes the code of only 1 bits.
+    // An entry that never occurs is added: it takes the code of only 1 bits, which the standard forbids.
     std::vector<std::uint64_t> weights{0};
     for (const int symbol : symbols)
         weights.push_back(counts[symbol]);
@@ -113,7 +113,7 @@ void JpegWriter::WriteScan(int components, int first, int last)
 
 void JpegWriter::Reserve(std::size_t codes)
 {
-    // Each byte may need a zero behind it.
+    // There must be room for a zero behind each byte.
     const qsizetype needed = m_size + static_cast<qsizetype>(codes + 2) * 8;
     if (needed > m_bytes.size())
         m_bytes.resize(std::max(needed, m_bytes.size() + m_bytes.size() / 2));

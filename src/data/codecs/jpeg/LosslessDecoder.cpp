@@ -55,7 +55,7 @@ private:
 void ReadDifferences(
     std::span<std::uint16_t> row, const std::vector<const HuffmanDecoder*>& decoders, BitReader& reader)
 {
-    BitReader bits = reader; // a copy stays in registers
+    BitReader bits = reader; // the compiler keeps a local copy in registers
     if (decoders.size() == 1) {
         const HuffmanDecoder& decoder = *decoders[0];
         for (std::uint16_t& difference : row) {

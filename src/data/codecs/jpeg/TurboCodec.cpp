@@ -163,7 +163,8 @@ void TurnParameters(jpeg_compress_struct& info)
                 std::swap(table->quantval[row * DCTSIZE + column], table->quantval[column * DCTSIZE + row]);
 }
 
-// The blocks at the right and lower sides are filled up to a whole one, and must stay there.
+// Whether the picture ends with whole blocks where it is turned over. Blocks that are only filled up have to
+// stay at the right or lower side.
 bool EndsWithBlocks(const jpeg_compress_struct& info, const BlockTurn& turn)
 {
     int columns = 1;
@@ -211,7 +212,8 @@ bool Turn(Decoder& decoder, Encoder& encoder, ByteSpan stream, const BlockTurn& 
     if (std::size_t{decoder.info.image_width} * decoder.info.image_height > stream.size() * kMostPixelsOfByte)
         ERREXIT(&decoder.info, JERR_WIDTH_OVERFLOW);
     jvirt_barray_ptr* const from = jpeg_read_coefficients(&decoder.info);
-    if (decoder.errors.isCutOff && decoder.info.progressive_mode) // only blurred without its end
+    // Without its end a progressive picture is only blurred.
+    if (decoder.errors.isCutOff && decoder.info.progressive_mode)
         ERREXIT(&decoder.info, JERR_INPUT_EOF);
     jpeg_compress_struct& info = encoder.info;
     jpeg_copy_critical_parameters(&decoder.info, &info);
