@@ -58,6 +58,6 @@ void CloseAssociation(TDIMSEServices& services, bool isBetweenMessages) noexcept
             services.AbortAssociation();
         services.DropAssociation();
     } catch (const std::exception&) {
-        // The connection goes with the object.
+        // Whatever went wrong, the connection ends with the object that holds it.
     }
 }

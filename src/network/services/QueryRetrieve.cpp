@@ -114,7 +114,7 @@ public:
         return std::move(answer.message);
     }
 
-    // What follows an answer.
+    // Reads the data set that follows an answer.
     void TakeData(const std::function<void(const TDataset&)>& take)
     {
         const auto data = m_services.ReceiveDataSet(m_contextID, kSilence);
@@ -126,14 +126,14 @@ public:
             return;
         TDicomObject object;
         DicomReadOptions options;
-        options.loadPixelData = true; // of icons
+        options.loadPixelData = true; // the icons in the answer
         options.transferSyntax = m_syntax;
         object.LoadFromStream(*data.stream, options);
         if (!object.GetReadError().isEmpty())
             Fail(text::AnswerUnreadable);
         take(object.Data());
     }
-    // The last answer has been read with all that belongs to it.
+    // The last answer was read with its data set, so that the association can be closed politely.
     void End() { m_isBetweenMessages = true; }
 
 private:
@@ -266,7 +266,8 @@ public:
         if (answer->Command().HasValue(tag::NumberOfCompletedSuboperations)
             && counts.completed + counts.warning == 0)
             Fail(text::NodeSentNothing);
-        // Many a node has the right title with the address of another computer.
+        // Many a node knows this workstation's title with the address of another computer, and sends the
+        // images there.
         if (TArrivals::GetPort() != 0 && counts.completed > 0 && !HasArrived())
             Fail(text::NothingArrived, m_node.callingAETitle);
     }
@@ -276,14 +277,14 @@ private:
     {
         throw EAbort(Text(text).arg(m_node.calledAETitle, parts...));
     }
-    // Others may send something at the same time.
+    // Only images of the wanted studies count, as other nodes may send some at the same time.
     bool HasArrived() const
     {
-        return m_studies.isEmpty() // all of a patient
+        return m_studies.isEmpty() // everything of a patient was asked for
             ? !m_arrivals.GetImages().isEmpty()
             : std::ranges::any_of(m_studies, [&](const QString& uid) { return m_arrivals.HasStudy(uid); });
     }
-    // What ended early would look whole in the image database.
+    // To be told when a retrieve ends early: in the image database its studies look whole.
     QString HowManyCame() const
     {
         const int total = m_lastCounts.GetTotal();
@@ -304,15 +305,15 @@ private:
 
         m_counts = {};
         while (!m_stop.stop_requested()) {
-            // Before the first image a node may have to fetch it from tape.
+            // There is no limit, since a node may have to fetch the first image from tape.
             auto answer = talk.TakeAnswer(CommandField::MoveRequest, QDeadlineTimer::Forever);
             m_counts = CountsOf(*answer, m_counts);
-            if (m_counts.GetTotal() > 0) // many a node ends with zeros
+            if (m_counts.GetTotal() > 0) // the last answer of many a node has only zeros
                 m_lastCounts = m_counts;
             if (notify)
                 notify(m_counts);
             if (answer->HasDataSet())
-                talk.TakeData(nullptr); // the images that failed
+                talk.TakeData(nullptr); // the data set only lists the images that failed
             if (IsPending(*answer->GetStatus()))
                 continue;
             talk.End();
@@ -328,14 +329,14 @@ private:
         CheckStore();
         Fail(text::RetrieveMissesImages, QString::number(counts.failed), QString::number(counts.GetTotal()));
     }
-    // It isn't the node's fault when images find no room here.
+    // Raises the true reason when images came, but couldn't be stored here.
     void CheckStore() const
     {
         if (const QString fault = m_arrivals.GetFault(m_studies); !fault.isEmpty())
             throw EAbort(Text(text::NotStoredHere).arg(m_node.calledAETitle, fault) + HowManyCame());
     }
 
-    // Many a node ends with the first image that it can't send, of which the others know nothing.
+    // Many a node gives up at the first image that it can't send. The others are asked for one by one.
     void GivenUp(const TDataset& identifiers, const QString& status)
     {
         FailUnlessReached(m_arrivals, status);
@@ -352,7 +353,7 @@ private:
         });
         const int missing = static_cast<int>(images.size());
         MoveCounts counts{.remaining = missing, .completed = count - missing};
-        const TArrivals arrivals; // it may have been another node that called before
+        const TArrivals arrivals; // begins anew: the caller so far may have been another node
         for (const NodeKeys& image : images) {
             m_notify(counts);
             const auto answer = Request(*image.MakeDataset());
@@ -360,7 +361,7 @@ private:
                 return; // stopped
             --counts.remaining;
             ++(m_arrivals.GetImages().contains(image.values.back()) ? counts.completed : counts.failed);
-            m_lastCounts = counts; // not those of the one image
+            m_lastCounts = counts; // in place of the counts of the single image
             if (m_arrivals.IsDiskFull())
                 CheckStore();
             FailUnlessReached(arrivals, status);
@@ -370,7 +371,8 @@ private:
             FailForMissing(counts);
     }
 
-    // It knows another address or port, so nothing else will come either.
+    // When nobody has called here, the node knows another address or port, and won't send anything else
+    // either.
     void FailUnlessReached(const TArrivals& since, const QString& status) const
     {
         if (TArrivals::GetPort() != 0 && !since.HasCaller())
@@ -400,7 +402,7 @@ private:
     const Notify m_notify;
     const std::stop_token m_stop;
     const TArrivals m_arrivals;
-    QStringList m_studies; // that were asked for
+    QStringList m_studies; // the studies that were asked for
     MoveCounts m_counts;
     MoveCounts m_lastCounts;
 };

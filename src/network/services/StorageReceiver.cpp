@@ -11,7 +11,8 @@ namespace {
 
 constexpr int kSlice = 100; // ms between two looks at the stop
 constexpr int kDefaultConnections = 20;
-constexpr int kMostRefusals = 10; // at the same time: further callers are hung up on
+// So many callers are told at the same time that the receiver is busy. Further ones are hung up on.
+constexpr int kMostRefusals = 10;
 
 // Hands out connections as they come, so that their threads can make their own sockets.
 class TServer : public QTcpServer
@@ -66,7 +67,7 @@ void TStorageReceiver::Stop()
     StopListening();
     for (const auto& connection : m_connections)
         connection->thread.request_stop();
-    // Who stores an image may wait for the main thread.
+    // A connection that stores an image may wait for the main thread.
     const auto isDone = [](const auto& connection) { return connection->isDone.load(); };
     while (IsMainThread() && !std::ranges::all_of(m_connections, isDone)) {
         ServeSynchronizedCalls();

@@ -106,7 +106,8 @@ void TStorageSession::AnswerContexts()
             context.result = ContextResult::UnknownTransferSyntaxes;
         else
             parameters.accepted.push_back(context);
-        // A refusal names one too. Some senders give up unless it is their own.
+        // A refused context names a transfer syntax, too. Some senders give up unless it is one that they
+        // offered.
         if (context.acceptedSyntax.isEmpty())
             context.acceptedSyntax =
                 context.proposedSyntaxes.value(0, QLatin1String(syntax::ImplicitLittleEndian));
@@ -142,12 +143,12 @@ bool TStorageSession::ServeNext()
 
 bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t contextID)
 {
-    TArrivals::TellCaller(); // many an archive keeps its association for the next images
+    TArrivals::TellCaller(); // for each image, as many an archive keeps its association open between them
     const PresentationContext* context = m_services.Parameters().GetAcceptedContextByID(contextID);
     const DatasetIdentity identity = {request.Command().GetString(tag::AffectedSOPClassUID),
         request.Command().GetString(tag::AffectedSOPInstanceUID),
         context ? context->acceptedSyntax : QString()};
-    // Who stores the image needs a file: it is written while the rest still comes.
+    // An image is stored as a file, which is written while the rest still comes.
     auto stream = std::make_unique<TDicomStream>(0, identity, m_settings.temporaryFolder);
 
     // Whatever is wrong with the image, all of it has to be read before the answer.
@@ -209,7 +210,7 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
         LogError(QStringLiteral("DICOM"),
             WithoutControls(QStringLiteral("An image from %1 can't be stored: %2")
                                 .arg(node.callingAETitle, QString::fromUtf8(error.what()))));
-        if (HasDiskSpace()) // else it has told that
+        if (HasDiskSpace()) // otherwise the full disk was told of already
             TArrivals::TellFault(QString::fromUtf8(error.what()), study);
         return StoreStatus::OutOfResources;
     }

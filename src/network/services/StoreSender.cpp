@@ -15,10 +15,10 @@ namespace {
 
 constexpr int kMaxTitle = 16;
 
-// Slow nodes have answered by then; one that hangs never does.
+// Even slow nodes answer within this time; one that hangs never does.
 constexpr std::chrono::minutes kAnswerLimit{10};
 
-// Between these a data set can be written anew while it is sent: its pixels are the same.
+// A data set in one of these syntaxes can be sent in the other one, as its pixels stay the same.
 constexpr const char* kPlainSyntaxes[] = {syntax::ExplicitLittleEndian, syntax::ImplicitLittleEndian};
 
 bool IsPlain(const QString& transferSyntax)
@@ -27,7 +27,7 @@ bool IsPlain(const QString& transferSyntax)
         kPlainSyntaxes, [&](const char* plain) { return transferSyntax == QLatin1String(plain); });
 }
 
-// No use to try the next image: the connection is lost, or the node has no room left.
+// Ends the whole transfer: the connection is lost, or the node has no room left for further images.
 class ETransferEnded : public EAbort
 {
     using EAbort::EAbort;
@@ -90,8 +90,8 @@ bool IsUnchanged(const QString& path, const struct stat& before)
         && now.st_mtim.tv_sec == before.st_mtim.tv_sec && now.st_mtim.tv_nsec == before.st_mtim.tv_nsec;
 }
 
-// A channel of its own, while the user has the log written to files. None otherwise: the transcript holds the
-// names of patients.
+// The transcript gets a log channel of its own, but only while the user has the log written to files, since
+// it holds the names of patients.
 std::function<void(const QString&, const QString&)> FindTranscriptLog()
 {
     const auto log = FindService<ILogMessage>();
@@ -99,7 +99,7 @@ std::function<void(const QString&, const QString&)> FindTranscriptLog()
         return {};
     return [log](const QString& job, QString line) {
         if (!log->WritesFiles())
-            return; // switched off meanwhile
+            return; // the user has switched the files off meanwhile
         constexpr QStringView kFrames = u"\u2550\u2500\u2502\u250C\u2510\u2514\u2518";
         for (char16_t i = 0; i < kFrames.size(); ++i)
             line.replace(QChar(char16_t(0x13 + i)), kFrames[i]);
@@ -111,8 +111,8 @@ std::function<void(const QString&, const QString&)> FindTranscriptLog()
 
 struct OpenedImage
 {
-    std::unique_ptr<QIODevice> dataset; // where it begins
-    struct stat file = {};              // as it was then
+    std::unique_ptr<QIODevice> dataset; // stands where the data set begins
+    struct stat file = {};              // the state of the file when it was opened
 };
 
 TStoreSender::TStoreSender(const TStoreImages& images, std::stop_token stop)
@@ -164,7 +164,8 @@ void TStoreSender::Send(const StoreProgress& progress)
         throw EAbort(firstError);
 }
 
-// One for each pair of class and transfer syntax, so that the node can't choose one that the file isn't in.
+// Each pair of class and transfer syntax gets a context of its own, so that the node can't choose a syntax
+// that the file isn't in.
 void TStoreSender::RequestContexts()
 {
     std::set<std::pair<QString, QString>> requested;
@@ -181,7 +182,7 @@ void TStoreSender::RequestContexts()
     }
     if (requested.empty())
         throw EAbort(QStringLiteral("No requestable Presentation Context available!"));
-    // As far as there is room for them.
+    // The association may have no room left for these, which are only a help.
     for (const auto& [sopClass, syntax] : std::set(requested))
         if (IsPlain(syntax))
             for (const char* other : kPlainSyntaxes)
@@ -207,7 +208,7 @@ const PresentationContext* TStoreSender::FindContext(int index) const
     return context;
 }
 
-// Answers what is wrong when some images can't go: the others can all the same.
+// Answers what is wrong when the node takes some of the images only; these are sent all the same.
 QString TStoreSender::CheckContexts() const
 {
     const auto images = std::views::iota(0, m_images.GetCount());
@@ -227,8 +228,8 @@ void TStoreSender::Report(int index, StoreOutcome outcome) const
         m_images.onOutcome(index, outcome);
 }
 
-// Peers break off when a data set has an odd length or another encoding than was agreed on: such a one is
-// written anew.
+// Peers break off when a data set has an odd length or another encoding than was agreed on: it is written
+// anew then.
 std::unique_ptr<OpenedImage> TStoreSender::Open(int index, const QString& transferSyntax) const
 {
     const QString path = m_images.GetFilePath(index);
@@ -242,7 +243,7 @@ std::unique_ptr<OpenedImage> TStoreSender::Open(int index, const QString& transf
     options.anyMetaGroup = true;
     TDicomObject object;
     object.LoadFromFile(path, options);
-    if (!IsUnchanged(path, image->file)) // what was read may be of another one
+    if (!IsUnchanged(path, image->file)) // otherwise the object may be that of another file
         throw EAbort(QStringLiteral("File %1 was replaced while it was read.").arg(path));
     CheckFile(object, path, item.sopInstanceUID, m_images.TransferSyntaxes()[item.transferSyntaxIndex]);
     if (!object.IsComplete()) // the node would count a part as the whole image, or break off
@@ -300,7 +301,7 @@ void TStoreSender::SendFile(const QString& path, int index)
         throw ETransferEnded(QStringLiteral("Failed to send C-STORE-Request to ") + m_place);
     if (!ConditionSucceeded(m_services.SendDataSet(context->id, *image->dataset)))
         throw ETransferEnded(QStringLiteral("Failed to send Dataset for C-STORE-Request to ") + m_place);
-    OpenNext(index + 1); // while the node stores this one
+    OpenNext(index + 1); // the node stores this image meanwhile
     TakeAnswer(path);
 }
 

@@ -352,7 +352,8 @@ Condition TDULProtocol::WriteFragments(const PDV& pdv)
         fragment.bytes = pdv.bytes.sliced(start, std::min(size, pdv.bytes.size() - start));
         start += fragment.bytes.size();
         fragment.isLast = pdv.isLast && start == pdv.bytes.size();
-        const bool isEnded = pdv.isData && m_transport.IsStopped(); // while a last answer still goes out
+        // Commands still go out after a stop, so that the peer gets its last answer.
+        const bool isEnded = pdv.isData && m_transport.IsStopped();
         if (isEnded || !ConditionSucceeded(m_transport.Write(BuildDataHead(fragment), fragment.bytes)))
             return Report(
                 Condition::TransportError, {m_transport.GetError(), QStringLiteral("writeDataPDU")});

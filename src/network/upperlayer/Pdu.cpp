@@ -39,7 +39,7 @@ QByteArray Item(std::uint8_t type, const QByteArray& content)
     return char(type) + QByteArray(1, '\0') + Bytes(quint16(content.size())) + content;
 }
 
-// An answer repeats the titles of the request, also those that we wouldn't ask with.
+// An answer must repeat the titles of the request, even empty ones.
 QByteArray Title(const AssociatePDU& pdu, const QString& title, const QString& field)
 {
     const QByteArray text = title.toLatin1();
@@ -108,11 +108,11 @@ public:
     {
         return qFromBigEndian<Number>(Take(sizeof(Number)).data());
     }
-    // What follows a length of 16 bits.
+    // Takes a length of 16 bits and as many bytes.
     TPDUReader TakeContent() { return {m_type, Take(TakeNumber<quint16>())}; }
 
     QByteArrayView TakeRest() { return Take(m_bytes.size()); }
-    // All that is left, too.
+    // A name reaches to the end of its item.
     QString TakeName()
     {
         if (m_bytes.size() > kMaxNameSize)
@@ -157,7 +157,7 @@ PresentationContext ParseContext(std::uint8_t itemType, TPDUReader& reader)
     if (itemType == AcceptedContext) // in a request the byte has no meaning
         context.result = result;
     if (context.result != ContextResult::Accepted)
-        return context; // what stands there means nothing
+        return context; // a refused context has no meaningful syntax
     ForEachItem(reader, [&](std::uint8_t type, TPDUReader& content) {
         if (type == AbstractSyntax)
             context.abstractSyntax = content.TakeName();

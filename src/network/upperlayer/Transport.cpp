@@ -47,7 +47,7 @@ TTransport::TTransport(std::chrono::milliseconds silence, std::stop_token stop)
     m_socket.setReadBufferSize(kReadBuffer);
 }
 
-// The one wait with an event loop: it lets a stop end the search for the host, too.
+// Only this wait has an event loop, by which a stop ends the search for the host, too.
 Condition TTransport::Connect(const QString& host, std::uint16_t port)
 {
     const QDeadlineTimer deadline(kConnectLimit);
@@ -81,7 +81,7 @@ bool TTransport::Attach(qintptr descriptor)
     return true;
 }
 
-// One in the old form comes as a new one with zeros in front.
+// An IPv4 address comes as one of IPv6 with a prefix.
 QString TTransport::GetPeerAddress() const
 {
     bool isOldForm = false;
