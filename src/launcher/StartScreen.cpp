@@ -61,7 +61,7 @@ TStartScreen::TStartScreen(const QString& disc)
         [this] { QDesktopServices::openUrl(QUrl::fromLocalFile(m_manual)); });
     connect(end, &QPushButton::clicked, this, &QWidget::close);
     connect(&m_look, &QTimer::timeout, this, &TStartScreen::LookAtViewer);
-    // The viewer has opened its window.
+    // This program is no longer the active one when the viewer has opened its window.
     connect(qApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
         if (state != Qt::ApplicationActive)
             EndWaiting();
@@ -91,7 +91,7 @@ void TStartScreen::paintEvent(QPaintEvent*)
     QSvgRenderer(QStringLiteral(":/launcher/banner.svg")).render(&painter, {103, 64, 360, 175});
 }
 
-// It outlives the start screen.
+// The viewer goes on when the start screen is closed.
 void TStartScreen::StartViewer()
 {
     if (!QProcess::startDetached(m_viewer, {}, QFileInfo(m_viewer).path(), &m_process)) {
@@ -118,7 +118,7 @@ void TStartScreen::EndWaiting()
     m_look.stop();
     if (m_wait) {
         m_wait->hide();
-        m_wait->deleteLater(); // it may be handling the loss of the keyboard
+        m_wait->deleteLater(); // not at once: it may be the one that reports the loss of the keyboard
         m_wait.clear();
     }
     m_startViewer->setEnabled(!m_viewer.isEmpty());

@@ -25,7 +25,7 @@ private:
     void LookAtViewer();
     void EndWaiting();
 
-    const QString m_viewer; // files; empty when the disc lacks them
+    const QString m_viewer; // this and the next two are files; empty when the disc lacks them
     const QString m_webPage;
     const QString m_manual;
 

@@ -39,7 +39,7 @@ QByteArray TextToAnsi(QStringView text)
     bytes.reserve(text.size());
     for (const QChar character : text) {
         if (character.isLowSurrogate())
-            continue; // its other half has given the "?"
+            continue; // the first half of the character has given the "?"
         const int byte = ByteOf(character.unicode());
         bytes.append(byte < 0 ? '?' : static_cast<char>(byte));
     }

@@ -33,7 +33,7 @@ QString FindDataFolder()
     return QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation) + u'/';
 }
 
-// Nothing but comments.
+// Whether the file holds nothing but comments.
 bool IsWithoutSettings(const QString& fileName)
 {
     QFile file(fileName);

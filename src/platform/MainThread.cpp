@@ -47,7 +47,7 @@ public:
     }
 
 protected:
-    // By way of Instance, which another thread may have made.
+    // Another thread may still be making this object: Instance waits for that.
     void customEvent(QEvent*) override { Instance().RunNext(); }
 
 private:
@@ -88,7 +88,9 @@ void Synchronize(const std::function<void()>& call)
         }
         const std::lock_guard lock(mutex);
         hasEnded = true;
-        ended.notify_one(); // with the lock held: afterwards the waiting thread takes both along
+        // The lock is still held: the waiting thread returns when it is free, and takes lock and condition
+        // along.
+        ended.notify_one();
     });
     std::unique_lock lock(mutex);
     ended.wait(lock, [&] { return hasEnded; });

@@ -17,7 +17,7 @@ namespace {
 constexpr std::int64_t kWorthSharing = 500'000; // pixels; below, waking threads costs more than it saves
 constexpr int kMaxThreads = 8;
 
-// Shared with helpers that may only get a core when everything is done: those find no band left.
+// Outlives the call, as a helper may get a core only when everything is done. It finds no band left then.
 struct Bands
 {
     Bands(int rows, int count, const std::function<void(int, int)>& work)
@@ -45,7 +45,7 @@ struct Bands
 
     const int rows;
     const int count;
-    const std::function<void(int, int)>& work; // the caller's: valid while a band is left
+    const std::function<void(int, int)>& work; // belongs to the caller, who waits while a band is left
     std::atomic<int> next = 0;
     std::latch pending;
     std::mutex mutex;

@@ -12,7 +12,7 @@
 
 bool TryProgramLock(QLockFile& lock)
 {
-    constexpr int kLeastAge = 2; // in seconds; younger ones are being written
+    constexpr int kLeastAge = 2; // in seconds; a younger file may still be written
     // The second is there while the file of a dead holder is removed.
     for (const QString& name : {lock.fileName(), lock.fileName() + QStringLiteral(".rmlock")}) {
         const QFileInfo file(name);

@@ -14,8 +14,8 @@ namespace {
 constexpr std::size_t kBlockSize = 8;
 constexpr std::size_t kBitmapHeaders = 54;
 
-// Bytes that a stored text can't hold, as 0xFF and a letter. 0xFF itself comes first, so that it is not taken
-// for one.
+// A byte that a stored text can't hold becomes 0xFF and a letter. 0xFF itself is replaced first, so that
+// those of the other bytes stay.
 struct Escape
 {
     char byte;

@@ -110,7 +110,7 @@ std::optional<QByteArray> Encode(QStringView text, const CodeSet& set)
 {
     QByteArrayView bytes(reinterpret_cast<const char*>(text.utf16()), text.size() * 2);
     QByteArray result = Converter(set.name, "UTF-16LE").Convert(bytes);
-    // Of the code that iconv knows, the set of Katakana is the single bytes.
+    // iconv knows Katakana only as a part of a larger code: its characters of a single byte.
     if (!bytes.isEmpty() || (set.number == kKatakana && result.size() != text.size()))
         return {};
     return result;
@@ -138,7 +138,7 @@ std::vector<const CodeSet*> FindCodeSets(const QByteArray& characterSet)
     return sets;
 }
 
-// Behind one of these the first set holds again.
+// Behind a delimiter the first character set holds again.
 bool IsDelimiter(char c)
 {
     return QByteArrayView("\\^=\r\n\f\t").contains(c);
@@ -212,7 +212,7 @@ std::optional<QByteArray> EncodeCharacter(QStringView character, const CodeSet& 
     return pair;
 }
 
-// Each character in the first set that has it, with escape sequences where the set changes.
+// Writes each character in the first set that has it, with escape sequences where the set changes.
 std::optional<QByteArray> EncodeWithEscapes(QStringView text, const std::vector<const CodeSet*>& sets)
 {
     QByteArray result;

@@ -77,7 +77,8 @@ TElement& TDataset::Put(std::unique_ptr<TElement> element)
     if (same != m_elements.end()) {
         const TElement* former = same->get();
         TElement& inserted = Insert(same - m_elements.begin(), std::move(element));
-        // A text that the character set lacks may have brought an element before it.
+        // The former element may have moved: for a text that the character set lacks, Insert adds an element
+        // that names another set.
         std::erase_if(m_elements, [&](const auto& other) { return other.get() == former; });
         return inserted;
     }
@@ -162,7 +163,7 @@ void TDataset::SetInt(DicomTag tag, std::int64_t value)
 {
     TElement* element = Find(tag);
     if (!element) {
-        // Beside the pixels, these elements have their sign.
+        // Elements that hold pixel values are signed when the pixels are.
         const bool isSigned = GetInt(tag::PixelRepresentation) != 0;
         element = &Put(TElement::CreateFromData(tag, {}, ResolveVR(DicomDictVR(tag), isSigned)));
     }

@@ -42,7 +42,7 @@ bool TDicomObject::LacksPixels() const
     };
     if (std::ranges::any_of(m_dataset->m_elements, isContent))
         return false;
-    // What other objects hold instead stands behind the description of pixels.
+    // Objects without pixels hold other things, whose tags come behind those that describe pixels.
     return m_dataset->Find(tag::Rows) || m_dataset->m_elements.back()->GetTag() < tag::Rows;
 }
 
@@ -90,7 +90,8 @@ void TDicomObject::SaveToFileAs(
             QStringLiteral("%1 is damaged. Saving it would destroy what could not be read.").arg(fileName));
 
     QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered)) // it gets large pieces
+    // The writer hands over large pieces, which need no buffer.
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     SaveToStreamAs(file, transferSyntax, options);
@@ -98,7 +99,7 @@ void TDicomObject::SaveToFileAs(
         throw EStreamError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 
-    // What is still in a replaced file has moved there.
+    // Pixel data that was left in the replaced file lies elsewhere in the new one.
     TElement* pixelData = m_dataset->Find(tag::PixelData);
     const bool isLeft = pixelData && !pixelData->IsLoaded();
     if (!isOwnSource && !(isLeft && target == QFileInfo(pixelData->m_fileValue->fileName)))

@@ -198,7 +198,7 @@ void TDicomReader::ReadByTrying(const QString& transferSyntax)
     throw *farthest;
 }
 
-// Answers the fault, and is back at the start then.
+// Answers the fault that ended the attempt, with the stream back at its start.
 std::optional<EDicomException> TDicomReader::Try(const QString& transferSyntax, int metaCount)
 {
     const qint64 start = m_stream.GetPosition();
@@ -262,7 +262,7 @@ void TDicomReader::ReadDataset(TDataset& dataset, Scope scope)
         Fail(QStringLiteral("Unexpected End of File!"));
 }
 
-// A tag of group FFFE where an element could stand.
+// Whether a tag of group FFFE, found where an element could stand, ends the item.
 bool TDicomReader::EndsItem(DicomTag tag, qint64 position, const Scope& scope)
 {
     const bool isItemEnd = tag == tag::ItemDelimitationItem && scope.undefinedLength;
@@ -396,10 +396,12 @@ void TDicomReader::ReadOrKeepElement(TDataset& dataset, const Header& header, co
         if (!m_keepsUnreadable || header.length == kUndefinedLength || end > m_stream.GetSize()
             || end < start)
             throw;
-        // Without a representation, a tag that nobody knows is likelier no tag at all.
+        // In implicit encoding any bytes look like an element: one that the dictionary lacks is probably
+        // none.
         if (isTooLong && scope.encoding == DicomEncoding::ImplicitLittle && !DicomDictLookup(header.tag))
             throw;
-        // With nothing behind it, the items that could be read are worth more.
+        // When nothing stands behind the sequence, the items that could be read are worth more than its
+        // bytes.
         const TSequence* sequence = dataset.GetSequence(header.tag);
         if (end == m_stream.GetSize() && sequence && sequence->GetCount() > 1)
             throw;
@@ -496,7 +498,7 @@ void TDicomReader::ReadSequence(TDataset& dataset, const Header& header, const S
                 .undefinedLength = item.m_undefinedLength,
                 .isBounded = !item.m_undefinedLength || !undefinedLength || scope.isBounded});
     }
-    // Further items may have followed.
+    // The stream ends within the sequence, of which further items may be missing.
     if (undefinedLength && !scope.isBounded)
         Fail(QStringLiteral("Unexpected End of File!"));
 }
@@ -613,7 +615,7 @@ bool TDicomReader::EndsPicture(const ByteRange& fragment)
     return tail.endsWith("\xFF\xD9"); // JPEG of all kinds
 }
 
-// What there is of a value that ends without its delimiter.
+// Whether all frames are there of a value that ends without its delimiter.
 bool TDicomReader::HasAllFrames(const FragmentList& list)
 {
     const auto frameCount = static_cast<std::size_t>(m_object.m_image.frameCount);

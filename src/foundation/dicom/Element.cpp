@@ -27,7 +27,7 @@ VR RequireDictionaryVR(DicomTag tag)
     return ResolveVR(entry->vr);
 }
 
-// In these a backslash is a character like any other.
+// Whether a backslash is a character like any other in such a text, and parts no values.
 bool IsSingleText(VR vr)
 {
     return vr == VR::LT || vr == VR::ST || vr == VR::UT;
@@ -429,7 +429,7 @@ int TElement::GetSwapSize() const
 {
     if (m_vr == VR::AT)
         return 2;
-    // Pixels of 32 bits are stored as words all the same.
+    // Pixels of 32 bits bear the representation of 16-bit words, as no other is allowed.
     if (m_tag == tag::PixelData && m_vr == VR::OW && m_owner && m_owner->GetInt(tag::BitsAllocated) == 32)
         return 4;
     return VRUnit(m_vr);

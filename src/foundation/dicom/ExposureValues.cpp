@@ -33,7 +33,7 @@ QString GetExposureText(const TDataset& image, DicomTag tag)
     if (!exactTag || !image.HasValue(*exactTag))
         return image.GetString(tag);
     const double exact = image.GetFloat(*exactTag) / kThousandths;
-    // Whoever changes only the other one doesn't know of this.
+    // Some programs change the value in whole numbers alone: the exact one is out of date then.
     const bool isSame = !image.HasValue(tag) || std::abs(exact - image.GetFloat(tag)) < 1;
     return isSame ? FloatToText(exact) : image.GetString(tag);
 }
@@ -46,7 +46,7 @@ void SetExposureText(TDataset& image, DicomTag tag, const QString& text)
     const std::optional<double> value = FloatFromText(text);
     const auto rounded = [&](double factor) {
         const auto number = value ? std::llround(*value * factor) : 0;
-        return number != 0 || value == 0 ? QString::number(number) : QString(); // little isn't nothing
+        return number != 0 || value == 0 ? QString::number(number) : QString(); // small values aren't 0
     };
     image.SetString(tag, rounded(1));
     image.SetString(*exactTag, rounded(kThousandths));

@@ -90,7 +90,7 @@ std::vector<FrameLocation> LocateCompressedFrames(const FragmentList& list, int 
     if (pictures.size() == std::size_t(frameCount))
         return pictures;
 
-    // The last ones: what stands too much is at the start.
+    // Fragments that are no frames stand at the start.
     const std::size_t surplus =
         fragments.size() > std::size_t(frameCount) ? fragments.size() - frameCount : 0;
     return Group({fragments.begin() + surplus, fragments.end()}, startsFrame);

@@ -20,7 +20,7 @@ bool TAppWatchAndDeleteFileAfter::Open(const QString& fileName, std::chrono::mil
         return false;
     QFile::setPermissions(fileName, QFile::permissions(fileName) & (QFile::ReadOwner | QFile::WriteOwner));
 
-    // On its own, so that it outlives the workstation.
+    // The program is started on its own, so that it outlives the workstation.
     QProcess program;
     program.setProgram(command.first());
     program.setArguments(command.mid(1));

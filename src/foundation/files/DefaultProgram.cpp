@@ -43,7 +43,8 @@ QString InstalledStarter(const QString& programs)
     return {};
 }
 
-// What the starter itself says. The MIME cache lists them all, but not every system keeps one.
+// Whether the starter names the kind of file itself. The MIME cache would tell, but not every system keeps
+// one.
 bool Opens(const QString& starter, const QString& mimeType)
 {
     const TIniFile entry = TIniFile::Load(starter);
@@ -112,7 +113,7 @@ bool IsExecutableContent(const QString& fileName)
         return std::ranges::any_of(
             kExecutableTypes, [&](const char* name) { return type.inherits(QString::fromLatin1(name)); });
     };
-    // By name and by content: either may decide what a program does with it.
+    // Name and content may tell different kinds, and either may decide what a program does with the file.
     return runs(database.mimeTypeForFile(fileName, QMimeDatabase::MatchExtension))
         || runs(database.mimeTypeForFile(fileName, QMimeDatabase::MatchContent));
 }

@@ -32,8 +32,8 @@ bool TFileMark::IsSameFile(QFileDevice& file) const
     const bool isInHead = m_state.size <= m_headSize;
     if (now.size != m_state.size || (isSamePlace && now.modified != m_state.modified && !isInHead))
         return false;
-    // Renamed, copied back, or on a share that was mounted anew. But another file of equal size may have been
-    // copied here together with its time.
+    // The file may have been renamed, copied back, or lie on a share that was mounted anew. But another file
+    // of equal size may have been copied here together with its time.
     return ReadHead(file, m_headSize) == m_head;
 }
 

@@ -57,7 +57,7 @@ int TRollingFileBackup::FindStart(qsizetype fileCount) const
     return start;
 }
 
-// Once round up to the start, then on above the maximum.
+// The numbers go round once, up to the one before the start, and then on above the maximum.
 int TRollingFileBackup::Next(int number) const
 {
     if (number > m_maximum)

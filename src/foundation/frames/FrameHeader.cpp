@@ -71,7 +71,7 @@ QSizeF ReadSpacing(const FrameReader& frame, DicomTag tag)
     return isUsable ? QSizeF(columns, rows) : QSizeF(0, 0);
 }
 
-// Less is usual: the patient always lies some way off the detector.
+// A little magnification is usual, as the patient always lies some way off the detector.
 bool IsClearlyMagnified(const FrameReader& frame)
 {
     constexpr double kClearly = 1.1;
@@ -135,7 +135,7 @@ Vector3 DirectionOf(const QString& letters)
 
 }
 
-// It may be written without the sign that the pixels have.
+// The padding value may be written without the sign that the pixels have.
 std::optional<PixelRange> ReadPadding(const TDataset& header)
 {
     if (!header.HasValue(tag::PixelPaddingValue))
@@ -173,7 +173,7 @@ PatientAxes ReadPatientAxes(const TDataset& header, int frame)
     const auto column = reader.Vector(tag::ImageOrientationPatient, 3);
     if (row && column)
         return {row->Normalized(), column->Normalized()};
-    // Animals on four legs have other letters.
+    // The letters mean other directions on animals with four legs.
     const TElement* sides = FindFrameElement(header, frame, tag::PatientOrientation);
     if (!sides || header.GetString(tag::AnatomicalOrientationType) == QLatin1String("QUADRUPED"))
         return {};

@@ -11,7 +11,7 @@ bool CanImageHave(const ImageNumber& kind, double value)
     if (size >= kind.least && size <= kind.most) // never true of what is no number
         return true;
 
-    // All slices of a series tend to have the same one.
+    // All slices of a series tend to have the same wrong number: the log names it once.
     static std::mutex mutex;
     static QString last;
     const QString text =

@@ -68,7 +68,8 @@ QString CapitalizedWord(QStringView word, bool isTurkish)
     return result;
 }
 
-// With what ends them. A point inside ends a word and gets a blank: "o.brien" becomes "O. Brien".
+// The words of a text, each with the character that ends it. A point inside ends a word and gets a blank:
+// "o.brien" becomes "O. Brien".
 QStringList WordsOf(const QString& text)
 {
     static const QString kNoBlankBefore = QStringLiteral(" ().0123456789");

@@ -43,7 +43,7 @@ std::array<QString, 2> NumberedKeys(const QString& key, int number)
     return {key + QString::number(number), QStringLiteral("Identifier%1").arg(number, 2, 10, QChar(u'0'))};
 }
 
-// As it can stand in one line of the file.
+// Line breaks would end the value in the file.
 QString Storable(QString text)
 {
     for (const QChar lineBreak : {u'\r', u'\n', u'\0'})

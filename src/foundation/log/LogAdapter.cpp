@@ -37,7 +37,7 @@ void TLogAdapter::SetOnMessage(std::function<void()> event)
     m_event->handler = std::move(event);
 }
 
-// A flood of errors is told once.
+// The listener hears of a flood of errors only once.
 void TLogAdapter::Announce()
 {
     if (m_event->isQueued.exchange(true))
