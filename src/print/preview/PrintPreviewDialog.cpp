@@ -369,9 +369,18 @@ void TfrmPrintPreviewDlg::ChangeParams(const std::function<void(TPrintParam&)>& 
 
 void TfrmPrintPreviewDlg::ChangePresets(const std::function<void(TPrintParam&)>& change)
 {
-    ChangeParams(change);
-    m_printers->SavePrinters();
+    TPrintParam params = GetParams();
+    change(params);
+    StoreParams(params);
     ShowParams(); // another program may have added some
+}
+
+void TfrmPrintPreviewDlg::StoreParams(const TPrintParam& params)
+{
+    if (IsPaper())
+        m_printers->ChangePaper(params);
+    else if (const PrinterPtr printer = GetFilmPrinter())
+        m_printers->ChangePrinter(*printer, params);
 }
 
 void TfrmPrintPreviewDlg::ShowFilmPrinters(const QString& selected)
@@ -462,13 +471,7 @@ void TfrmPrintPreviewDlg::EditPrinter()
     }
     TfrmPrintConfig dialog(
         film ? PrinterKind::Film : PrinterKind::Paper, GetParams(),
-        [&](const TPrintParam& params) {
-            if (film)
-                m_printers->ChangePrinter(*film, params);
-            else
-                m_printers->ChangePaper(params);
-        },
-        this);
+        [this](const TPrintParam& params) { StoreParams(params); }, this);
     if (dialog.exec() == Accepted)
         ShowParams();
 }

@@ -48,6 +48,7 @@ private:
     TPrintParam GetParams() const;
     void ChangeParams(const std::function<void(TPrintParam&)>& change);
     void ChangePresets(const std::function<void(TPrintParam&)>& change); // and stores them
+    void StoreParams(const TPrintParam& params);                         // raises when that fails
 
     void ShowFilmPrinters(const QString& selected);
     void ShowPaperPrinters();
