@@ -217,8 +217,8 @@ public:
     virtual int DeleteSeries(const TImageKeys& keys, bool manually) = 0;
     virtual int DeleteInstance(const TImageKeys& keys, bool manually) = 0;
 
-    // States are 0 new, 1 seen, 2 and 3 reported, 4 processed. With "onlyFromNew" another state than new
-    // stays. Answers -1 when there is no such study.
+    // The state is a number of StudyStates(). With "onlyFromNew" another state than new stays. Answers -1
+    // when there is no such study.
     virtual int UpdateStudyState(const TImageKeys& keys, int state, bool onlyFromNew) = 0;
 
     virtual void ForEachImage(const TImageKeys& keys, const TImageCallback& callback) = 0;

@@ -2,11 +2,13 @@
 
 #include "browser/query/FindSearchOptions.h"
 #include "browser/query/SearchFields.h"
-#include "browser/rows/Columns.h"
+#include "browser/rows/QuerySet.h"
 #include "browser/sources/ArchivedFiles.h"
 #include "browser/sources/RowTranslator.h"
+#include "database/records/StudyStates.h"
 #include "database/store/FindStatement.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/gui/DateField.h"
 
@@ -76,11 +78,31 @@ TEST(Search, ConditionsFollowFromTheFields)
         {{.studyDateTo = day}, Node, "00080020=-20240131"},
         {{.studyDateFrom = day, .studyDateTo = later}, Database, "00080020=20240131-20240201"},
         {{.modality = "ALL", .sex = "F"}, Node, "00100040=F"},
-        {{.modality = "CT", .studyState = 3}, Database, "00080061=CT 79270100=2"},
-        {{.modality = "CT", .studyState = 3}, Node, "00080061=CT"},
+        {{.modality = "CT", .studyState = 2}, Database, "00080061=CT 79270100=2"},
+        {{.modality = "CT", .studyState = 2}, Node, "00080061=CT"},
     };
     for (const Case& c : cases)
         EXPECT_EQ(Describe(MakeConditions(c.options, c.target)).toStdString(), c.conditions);
+}
+
+TEST(Search, EveryStudyStateIsShownByTheNameThatFindsIt)
+{
+    TSearchFields fields;
+    const auto choices = fields.findChildren<QComboBox*>();
+    for (const StudyState& state : StudyStates()) {
+        const QString name = Text(state.name);
+        int found = 0;
+        for (QComboBox* choice : choices)
+            if (const int place = choice->findText(name); place >= 0) {
+                choice->setCurrentIndex(place);
+                ++found;
+            }
+        EXPECT_EQ(found, 2) << name.toStdString() << " in both sets of fields";
+        TQuerySet row;
+        row.items = MakeConditions(*fields.Read(), SearchTarget::Database);
+        EXPECT_EQ(CellText(row, {.tag = tag::StudyState}).toStdString(), name.toStdString())
+            << "two states have one number";
+    }
 }
 
 TEST(Search, ChosenDatesAreThoseOfTheMomentOfTheSearch)

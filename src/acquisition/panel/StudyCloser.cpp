@@ -7,6 +7,7 @@
 #include "data/container/DataContainer.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "database/records/StudyStates.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -72,10 +73,9 @@ struct Step
 
 void MarkAsProcessed(const ScanOrder& study)
 {
-    constexpr int kProcessed = 4;
     const TImageKeys keys{
         .patient = study.patient.GetIdentity(), .studyInstanceUID = study.study.studyInstanceUID};
-    if (GetDataBase()->UpdateStudyState(keys, kProcessed, false) < 0)
+    if (GetDataBase()->UpdateStudyState(keys, kStudyFinished, false) < 0)
         throw EAbort(QStringLiteral("The study isn't stored."));
 }
 

@@ -14,6 +14,7 @@
 #include "browser/reports/Reports.h"
 #include "browser/tools/MoveToDatabaseForm.h"
 #include "data/container/CurrentPatient.h"
+#include "database/records/StudyStates.h"
 #include "database/store/FindStatement.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
@@ -32,8 +33,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kRest = 200ms;
-constexpr text::Number kStates[] = {
-    text::StudyNew, text::Seen, text::Reported, text::ReportChecked, text::Finished};
 
 }
 
@@ -128,11 +127,11 @@ void TListCommands::ShowMenu(const QPoint& position)
     auto* menu = new QMenu(&m_list);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     if (Has(Needs::Rows)) {
-        for (int state = 0; state < static_cast<int>(std::size(kStates)); ++state) {
-            QAction* action = menu->addAction(
-                Text(kStates[state]), this, [this, state] { Guarded([&] { SetState(state); }); });
+        for (const StudyState& state : StudyStates()) {
+            QAction* action = menu->addAction(Text(state.name), this,
+                [this, number = state.number] { Guarded([&] { SetState(number); }); });
             action->setCheckable(true);
-            action->setChecked(state == current);
+            action->setChecked(state.number == current);
         }
     }
     for (const std::vector<Entry>& group : Groups()) {

@@ -104,7 +104,7 @@ TQueryItems MakeConditions(const TFindSearchOptions& options, SearchTarget targe
         physician.contains(u',') ? NamePattern(physician, {}, target) : physician);
     if (!TPatientListConfig::IsAllModalities(options.modality.trimmed()))
         add(tag::ModalitiesInStudy, options.modality);
-    if (target == SearchTarget::Database && options.studyState > 0)
-        add(tag::StudyState, QString::number(options.studyState - 1));
+    if (target == SearchTarget::Database && options.studyState)
+        add(tag::StudyState, QString::number(*options.studyState));
     return conditions;
 }

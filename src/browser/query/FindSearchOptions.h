@@ -25,8 +25,8 @@ struct TFindSearchOptions
     QString accessionNumber = {};
     QString referringPhysician = {};
     QString modality = {};
-    QString sex = {};   // "M", "F" or "O"
-    int studyState = 0; // a place in the list of choices: any, new, seen...
+    QString sex = {};                   // "M", "F" or "O"
+    std::optional<int> studyState = {}; // its number in the image database
 
     // Chosen in place of dates: what these mean changes every day.
     int ageGroup = 0;

@@ -1,6 +1,7 @@
 #include "browser/query/SearchFields.h"
 
 #include "browser/BrowserTexts.h"
+#include "database/records/StudyStates.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/PatientListConfig.h"
 #include "frame/gui/DateField.h"
@@ -61,6 +62,13 @@ int FindAll(const QComboBox& choice)
         if (TPatientListConfig::IsAllModalities(choice.itemText(i)))
             return i;
     return 0;
+}
+
+// Nothing for all states.
+std::optional<int> NumberOf(const QComboBox& state)
+{
+    const QVariant number = state.currentData();
+    return number.isValid() ? std::optional(number.toInt()) : std::nullopt;
 }
 
 }
@@ -134,9 +142,9 @@ QWidget* TSearchFields::MakeSexes()
 
 void TSearchFields::AddStates(QComboBox& choice) const
 {
-    for (const text::Number state :
-        {text::All, text::StudyNew, text::Seen, text::Reported, text::ReportChecked, text::Finished})
-        choice.addItem(Text(state));
+    choice.addItem(Text(text::All));
+    for (const StudyState& state : StudyStates())
+        choice.addItem(Text(state.name), state.number);
 }
 
 QWidget* TSearchFields::MakeFull()
@@ -296,7 +304,7 @@ std::optional<TFindSearchOptions> TSearchFields::Read()
         .lastName = texts.lastName->text(),
         .patientID = texts.patientID->text(),
         .modality = texts.modality->currentText(),
-        .studyState = texts.state->currentIndex()};
+        .studyState = NumberOf(*texts.state)};
     if (isFull) {
         UpdateChosenDates();
         if (!CheckDates(m_birthDates) || !CheckDates(m_studyDates))

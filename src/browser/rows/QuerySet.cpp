@@ -1,6 +1,7 @@
 #include "browser/rows/QuerySet.h"
 
 #include "browser/BrowserTexts.h"
+#include "database/records/StudyStates.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -96,13 +97,11 @@ QString ProgressText(const TQuerySet& row)
 
 QString StateText(const QString& value)
 {
-    constexpr const char* kWords[] = {"NEW", "SEEN", "REPORTED", "REPORTED2", "PROCESSED"};
     bool isNumber;
-    const int state = value.trimmed().toInt(&isNumber);
-    if (!isNumber || state < 0 || state > 4)
-        return Text(text::UnknownState);
-    const QString word = Text(text::Number(text::StudyNew + state));
-    return word.startsWith(u'#') ? QString::fromLatin1(kWords[state]) : word;
+    const int number = value.trimmed().toInt(&isNumber);
+    const auto states = StudyStates();
+    const auto state = std::ranges::find(states, number, &StudyState::number);
+    return Text(isNumber && state != states.end() ? state->name : text::UnknownState);
 }
 
 }

@@ -12,6 +12,7 @@
 #include "data/container/StudyLoader.h"
 #include "data/container/ViewsList.h"
 #include "database/correct/Corrections.h"
+#include "database/records/StudyStates.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
@@ -57,7 +58,7 @@ void MarkAsSeen(const TImageKeys& keys)
 {
     try {
         GetDataBase()->UpdateStudyState(
-            {.patient = keys.patient, .studyInstanceUID = keys.studyInstanceUID}, 1, true);
+            {.patient = keys.patient, .studyInstanceUID = keys.studyInstanceUID}, kStudySeen, true);
     } catch (const Exception& error) {
         LogInformation(QStringLiteral("Study state"), error.Message());
     }

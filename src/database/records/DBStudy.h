@@ -38,7 +38,7 @@ public:
     QString stationName;
     QString studyID;
     QString studyInstanceUID;
-    int status = 0; // 0 new, 1 seen, 2 and 3 reported, 4 processed
+    int status = 0; // a number of StudyStates()
 
 private:
     void Load(const TSqlFilter& filter, IConnection connection);
