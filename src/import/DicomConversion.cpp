@@ -122,26 +122,17 @@ void DescribeNewObject(TDataset& data, const char* sopClass, const char* modalit
         {tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100")},
         {tag::SOPClassUID, QLatin1String(sopClass)},
         {tag::SOPInstanceUID, NewDicomUID()},
-        {tag::StudyDate, DateToDicomDate(study.studyDate)},
         {tag::ContentDate, DateToDicomDate(time.date())},
-        {tag::StudyTime, StudyTimeInImages(study)},
         {tag::ContentTime, TimeToDicomTime(time.time())},
-        {tag::AccessionNumber, study.accessionNumber},
         {tag::Modality, QLatin1String(modality)},
         {tag::Manufacturer, QStringLiteral("KORVU DICOM")},
-        {tag::ReferringPhysicianName, study.referringPhysician},
-        {tag::StudyDescription, study.studyDescription},
-        {tag::PatientName, patient.patientName},
-        {tag::PatientID, patient.patientID},
-        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)},
-        {tag::PatientSex, QString(patient.sex).trimmed()},
-        {tag::StudyInstanceUID, study.studyInstanceUID},
         {tag::SeriesInstanceUID, NewDicomUID()},
-        {tag::StudyID, study.studyID},
         {tag::SeriesNumber, QStringLiteral("1")},
         {tag::InstanceNumber, QStringLiteral("1")},
     };
     for (const auto& [tag, value] : values)
+        data.SetString(tag, value);
+    for (const auto& [tag, value] : ValuesForNewImage(patient, study))
         data.SetString(tag, value);
 }
 

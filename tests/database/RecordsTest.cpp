@@ -67,10 +67,12 @@ TEST_F(Records, PatientIsSavedAndChanged)
     EXPECT_EQ(loaded.patientName, "Doe^Jane");
     EXPECT_EQ(loaded.birthDate, QDate(1975, 2, 3));
     EXPECT_EQ(loaded.sex, u'f');
+    EXPECT_EQ(loaded.GetSexCode(), "F");
     EXPECT_EQ(loaded.address, " Main Street ");
     EXPECT_EQ(loaded.insertDate, patient.insertDate);
 
     loaded.sex = u'x';
+    EXPECT_EQ(loaded.GetSexCode(), "");
     loaded.birthDate = {};
     EXPECT_EQ(loaded.Save(), id);
     EXPECT_EQ(Count("dicpat"), 1);

@@ -18,7 +18,7 @@ protected:
         patient.patientName = "Müller^Jörg";
         patient.patientID = "7";
         patient.birthDate = QDate(1960, 2, 1);
-        patient.sex = u'M';
+        patient.sex = u'm';
         study.studyInstanceUID = "1.2.3";
         study.studyDate = QDate(2024, 1, 10);
         study.studyTime = QTime(8, 30);
@@ -139,6 +139,7 @@ TEST_F(DicomConversion, PicturesKeepTheirColours)
         EXPECT_EQ(read.GetTransferSyntax(), picture.syntax);
         EXPECT_EQ(data.GetString(tag::LossyImageCompression) == "01", picture.isLossy);
         EXPECT_EQ(data.GetString(tag::PatientName), patient.patientName);
+        EXPECT_EQ(data.GetString(tag::PatientSex), "M");
         EXPECT_EQ(data.GetString(tag::StudyTime), "083000") << "that of the study, not of the file";
     }
     for (const PictureFormat& format : PictureFormats())

@@ -24,6 +24,7 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/DicomConversion.h"
 #include "import/DirectoryJob.h"
 #include "import/ImageImport.h"
 #include "import/UnsavedScans.h"
@@ -606,7 +607,9 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     EXPECT_EQ(stored.Data().GetString(tag::ContentDate), "19991231");
     TDBStudy study;
     study.LoadByStudyInstanceUID("7.1");
-    EXPECT_EQ(StudyTimeInImages(study), "094512.345678") << "which its next objects get, too";
+    TDicomObject next;
+    DescribeNewObject(next.Data(), "1.2", "OT", QDateTime::currentDateTime(), {}, study);
+    EXPECT_EQ(next.Data().GetString(tag::StudyTime), "094512.345678") << "as in the stored image";
     TSqlQuery journal(
         GetConnection(), "SELECT lastname, comment, dose FROM journal WHERE sopinstanceuid = :uid");
     ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());

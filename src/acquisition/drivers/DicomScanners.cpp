@@ -54,7 +54,7 @@ ScannerCall CallOrex(const ScanOrder& order)
 {
     const TDBPatient& patient = order.patient;
     const TDICOMPersonName name(patient.patientName);
-    const QString sex(patient.sex.toUpper());
+    const QString sex = patient.GetSexCode();
     const QString version = order.scanner.version.trimmed();
     const QString birthDate = DateToDicomDate(patient.birthDate);
     const QString knownSex = sex == u"M" || sex == u"F" ? sex : QStringLiteral("O");

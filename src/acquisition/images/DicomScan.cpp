@@ -70,31 +70,22 @@ ScannedImage ReadDicomScan(const QString& fileName)
 void SetIdentity(TDataset& image, const ScanOrder& order)
 {
     const QDateTime now = QDateTime::currentDateTime();
-    const TDBPatient& patient = order.patient;
-    const TDBStudy& study = order.study;
-    ForgetOtherPatient(image, patient.GetIdentity());
-    ForgetOtherExamination(image, study);
+    ForgetOtherPatient(image, order.patient.GetIdentity());
+    ForgetOtherExamination(image, order.study);
 
     const std::pair<DicomTag, QString> always[] = {
         {tag::SOPInstanceUID, NewDicomUID()},
-        {tag::StudyDate, DateToDicomDate(study.studyDate)},
-        {tag::StudyTime, StudyTimeInImages(study)},
         {tag::SeriesDate, DateToDicomDate(now.date())},
         {tag::SeriesTime, TimeToDicomTime(now.time())},
         {tag::ContentDate, DateToDicomDate(now.date())},
         {tag::ContentTime, TimeToDicomTime(now.time())},
-        {tag::AccessionNumber, study.accessionNumber},
-        {tag::ReferringPhysicianName, study.referringPhysician},
-        {tag::PatientName, patient.patientName},
-        {tag::PatientID, patient.patientID},
-        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)},
-        {tag::PatientSex, QString(patient.sex).trimmed().toUpper()},
-        {tag::StudyInstanceUID, study.studyInstanceUID},
         {tag::SeriesInstanceUID, NewDicomUID()},
-        {tag::StudyID, study.studyID},
     };
     for (const auto& [tag, value] : always)
         image.SetString(tag, value);
+    for (const auto& [tag, value] : ValuesForNewImage(order.patient, order.study))
+        if (tag != tag::StudyDescription || image.Find(tag)) // not every program describes the study
+            image.SetString(tag, value);
 }
 
 void DescribeDicomScan(TDataset& image, const ScanOrder& order, const ScannerDriver& driver)
@@ -105,7 +96,6 @@ void DescribeDicomScan(TDataset& image, const ScanOrder& order, const ScannerDri
             image.SetString(tag, value);
     };
     replace(tag::StationName, order.study.stationName);
-    replace(tag::StudyDescription, order.study.studyDescription);
     const std::pair<DicomTag, QString> ifSetUp[] = {
         {tag::Modality, QLatin1String(driver.modality)},
         {tag::Manufacturer, order.scanner.manufacturer},

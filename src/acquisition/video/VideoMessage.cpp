@@ -1,7 +1,9 @@
 #include "acquisition/video/VideoMessage.h"
 
+#include "database/store/FoundImages.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/dicom/Dictionary.h"
 #include "platform/Exception.h"
 
 #include <QtEndian>
@@ -18,6 +20,14 @@ struct Field
     qsizetype size; // with the zero at its end
     QString text;
 };
+
+// "(0010,0010)<PN>Doe^Jane"
+QString LineOf(DicomTag tag, const QString& value)
+{
+    return QString::asprintf(
+               "(%04X,%04X)<%s>", TagGroup(tag), TagElement(tag), VRName(DicomDictVR(tag)).data())
+        + value.simplified(); // a line break would add another element
+}
 
 }
 
@@ -73,37 +83,25 @@ VideoMessage MakeRecord(const VideoCommand& command)
 QStringList MakeTagLines(const ScanOrder& order, bool isVideo)
 {
     const QDateTime now = QDateTime::currentDateTime();
-    const std::pair<const char*, QString> values[] = {
-        {"(0008,0060)<CS>", isVideo ? QStringLiteral("EC") : QStringLiteral("OT")},
-        {"(0008,0005)<CS>", QStringLiteral("ISO_IR 100")},
-        {"(0008,0018)<UI>", NewDicomUID()},
-        {"(0008,0020)<DA>", DateToDicomDate(order.study.studyDate)},
-        {"(0008,0023)<DA>", DateToDicomDate(now.date())},
-        {"(0008,0030)<TM>", TimeToDicomTime(order.study.studyTime)},
-        {"(0008,0033)<TM>", TimeToDicomTime(now.time())},
-        {"(0008,0050)<SH>", order.study.accessionNumber},
-        {"(0008,0070)<LO>", QStringLiteral("KESTRIVO medical solutions")},
-        {"(0008,0080)<LO>", {}},
-        {"(0008,0090)<PN>", order.study.referringPhysician},
-        {"(0008,1010)<SH>", {}},
-        {"(0008,1030)<LO>", order.study.studyDescription},
-        {"(0008,1090)<LO>", {}},
-        {"(0008,2111)<ST>", {}},
-        {"(0010,0010)<PN>", order.patient.patientName},
-        {"(0010,0020)<LO>", order.patient.patientID},
-        {"(0010,0030)<DA>", DateToDicomDate(order.patient.birthDate)},
-        {"(0010,0040)<CS>", QString(order.patient.sex).trimmed()},
-        {"(0018,0015)<CS>", {}},
-        {"(0018,1016)<LO>", {}},
-        {"(0018,1020)<LO>", {}},
-        {"(0020,000D)<UI>", order.study.studyInstanceUID},
-        {"(0020,000E)<UI>", NewDicomUID()},
-        {"(0020,0010)<SH>", order.study.studyID},
-        {"(0020,0011)<IS>", QStringLiteral("1")},
-        {"(0020,0013)<IS>", QStringLiteral("1")},
+    std::map<DicomTag, QString> values = {
+        {tag::SOPInstanceUID, NewDicomUID()},
+        {tag::ContentDate, DateToDicomDate(now.date())},
+        {tag::ContentTime, TimeToDicomTime(now.time())},
+        {tag::Manufacturer, QStringLiteral("KESTRIVO medical solutions")},
+        {tag::SeriesInstanceUID, NewDicomUID()},
+        {tag::SeriesNumber, QStringLiteral("1")},
+        {tag::InstanceNumber, QStringLiteral("1")},
     };
-    QStringList lines;
+    for (const DicomTag unknown :
+        {tag::InstitutionName, tag::StationName, tag::ManufacturerModelName, tag::DerivationDescription,
+            tag::BodyPartExamined, tag::SecondaryCaptureDeviceManufacturer, tag::SoftwareVersions})
+        values[unknown];
+    for (const auto& [tag, value] : ValuesForNewImage(order.patient, order.study))
+        values[tag] = value;
+
+    QStringList lines{LineOf(tag::Modality, isVideo ? QStringLiteral("EC") : QStringLiteral("OT")),
+        LineOf(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 100"))};
     for (const auto& [tag, value] : values)
-        lines += QLatin1String(tag) + value.simplified(); // a line break would add another element
+        lines << LineOf(tag, value);
     return lines;
 }

@@ -70,7 +70,7 @@ QWidget* TStudyMergeForm::MakeSource() const
     };
     add(text::PatientName,
         {PersonNameToDisplayText(m_patient.patientName), m_patient.patientID,
-            DateToDisplayText(m_patient.birthDate), QString(m_patient.sex).trimmed(), m_patient.address});
+            DateToDisplayText(m_patient.birthDate), m_patient.GetSexCode(), m_patient.address});
     add(text::StudyDescription,
         {m_study.studyDescription, DateToDisplayText(m_study.studyDate), m_study.accessionNumber});
     return group;

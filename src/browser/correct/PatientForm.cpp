@@ -248,7 +248,7 @@ void TNewPatientForm::ShowRecords()
     m_givenName->setText(name.given);
     m_patientID->setText(patient.patientID);
     m_birthDate->SetDate(patient.birthDate);
-    m_sex->setCurrentIndex(std::max(m_sex->findText(QString(patient.sex.toUpper())), 0));
+    m_sex->setCurrentIndex(std::max(m_sex->findText(patient.GetSexCode()), 0));
     m_address->setText(patient.address);
 
     m_studyID->setText(study.studyID);

@@ -10,7 +10,6 @@
 #include "database/store/ImageRows.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
-#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
@@ -18,30 +17,14 @@
 
 #include <QFileInfo>
 
-AttributeChanges ValuesOf(const TDBPatient& patient)
-{
-    const QString sex = QString(patient.sex).trimmed().toUpper();
-    return {{tag::PatientName, patient.patientName}, {tag::PatientID, patient.patientID},
-        {tag::PatientBirthDate, DateToDicomDate(patient.birthDate)}, {tag::PatientSex, sex}};
-}
-
 namespace {
 
-AttributeChanges ValuesOf(const TDBStudy& study)
+template <class Record> AttributeValues Differences(const Record& before, const Record& now)
 {
-    return {{tag::AccessionNumber, study.accessionNumber}, {tag::StudyDescription, study.studyDescription},
-        {tag::ReferringPhysicianName, study.referringPhysician},
-        {tag::StudyDate, DateToDicomDate(study.studyDate)},
-        {tag::StudyTime, TimeToDicomTime(study.studyTime)}, {tag::StudyID, study.studyID},
-        {tag::StationName, study.stationName}};
-}
-
-template <class Record> AttributeChanges Differences(const Record& before, const Record& now)
-{
-    const AttributeChanges old = ValuesOf(before);
-    AttributeChanges changes = ValuesOf(now);
-    std::erase_if(changes, [&](const AttributeChange& change) {
-        return std::ranges::any_of(old, [&](const AttributeChange& value) {
+    const AttributeValues old = ValuesOf(before);
+    AttributeValues changes = ValuesOf(now);
+    std::erase_if(changes, [&](const AttributeValue& change) {
+        return std::ranges::any_of(old, [&](const AttributeValue& value) {
             return value.tag == change.tag && value.value.trimmed() == change.value.trimmed();
         });
     });
@@ -225,7 +208,7 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
 struct TCorrection::Task
 {
     TSqlFilter images;
-    AttributeChanges changes; // for their files
+    AttributeValues changes; // for their files
     std::function<void(const IConnection&)> changeRows;
 
     // With the ids of their rows.
@@ -360,14 +343,14 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
 
 void TCorrection::MoveStudy(const TDBStudy& study, const TDataset& image) const
 {
-    AttributeChanges changes;
-    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::PatientSex})
-        changes.push_back({tag, image.GetString(tag)});
+    AttributeValues changes = ValuesOf(TDBPatient());
+    for (AttributeValue& change : changes)
+        change.value = image.GetString(change.tag);
     Move(study, changes,
         [&](const IConnection& connection) { return TImageRows(connection, image).FindOrAddPatient(); });
 }
 
-void TCorrection::Move(const TDBStudy& study, const AttributeChanges& changes,
+void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
     const std::function<int(const IConnection&)>& findTarget) const
 {
     TStudyJoin join(database);

@@ -44,7 +44,7 @@ struct TCorrection
 private:
     struct Task;
     void Run(const Task& task) const;
-    void Move(const TDBStudy& study, const AttributeChanges& changes,
+    void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
     void EndIfStopped() const;
     void BeginToSave() const;
@@ -52,8 +52,6 @@ private:
 
 // Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
 void WritePatient(const TDBPatient& patient, const QString& fileName);
-// What the row says, as files have it.
-AttributeChanges ValuesOf(const TDBPatient& patient);
 
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);

@@ -1,9 +1,13 @@
 #include "database/correct/HeaderCorrection.h"
 
+#include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
 
 #include <QFileInfo>
+
+#include <ranges>
 
 namespace {
 
@@ -82,15 +86,14 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
     return isFirst ? Correction::First : Correction::Second;
 }
 
-AttributeChanges FindMissingCorrections(const TDataset& stored, const TDataset& other)
+AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& other)
 {
     // Other programs note what they change in an image, too, such as its UID.
-    constexpr DicomTag kCorrected[] = {tag::PatientName, tag::PatientID, tag::PatientBirthDate,
-        tag::PatientSex, tag::AccessionNumber, tag::StudyDescription, tag::ReferringPhysicianName,
-        tag::StudyDate, tag::StudyTime, tag::StudyID, tag::StationName};
+    AttributeValues corrected = ValuesOf(TDBPatient());
+    std::ranges::move(ValuesOf(TDBStudy()), std::back_inserter(corrected));
     const std::vector<const TDataset*> replaced = ReplacedValues(stored);
-    AttributeChanges changes;
-    for (const DicomTag tag : kCorrected) {
+    AttributeValues changes;
+    for (const DicomTag tag : corrected | std::views::transform(&AttributeValue::tag)) {
         const QString now = stored.GetString(tag).trimmed();
         const QString value = other.GetString(tag).trimmed();
         const bool isFormer = std::ranges::any_of(replaced, [&](const TDataset* values) {
@@ -104,10 +107,10 @@ AttributeChanges FindMissingCorrections(const TDataset& stored, const TDataset& 
     return changes;
 }
 
-void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target)
+void WriteCorrected(const QString& source, const AttributeValues& changes, const QString& target)
 {
     TDICOMObjModifier modifier(source);
-    for (const AttributeChange& change : changes)
+    for (const AttributeValue& change : changes)
         modifier.SetValue(change.tag, change.value);
     modifier.SaveToFile(target);
 }

@@ -1,15 +1,9 @@
 // A stored file with other attributes of patient and study.
 #pragma once
 
+#include "database/records/RowAttributes.h"
 #include "foundation/dicom/DicomObject.h"
 #include "interfaces/PatientIdentity.h"
-
-struct AttributeChange
-{
-    DicomTag tag;
-    QString value; // as DICOM writes it
-};
-using AttributeChanges = std::vector<AttributeChange>;
 
 // Whether a correction has given the image to a patient of another name or ID.
 bool HasOtherPatientNow(const TDataset& image);
@@ -28,7 +22,7 @@ Correction FindNewer(const TDataset& first, const TDataset& second);
 
 // What corrections have changed of patient and study in the stored image, and the other one of the same study
 // still has as it was.
-AttributeChanges FindMissingCorrections(const TDataset& stored, const TDataset& other);
+AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& other);
 
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.
@@ -51,4 +45,4 @@ private:
 };
 
 // Into a new file.
-void WriteCorrected(const QString& source, const AttributeChanges& changes, const QString& target);
+void WriteCorrected(const QString& source, const AttributeValues& changes, const QString& target);

@@ -111,7 +111,7 @@ std::optional<MovedStudy> FindMovedStudy(
     return former;
 }
 
-AttributeChanges FindMissingCorrections(
+AttributeValues FindMissingCorrections(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
     // Most images say what their study's row says: no file is read for them.
@@ -122,5 +122,5 @@ AttributeChanges FindMissingCorrections(
         ":study) ORDER BY dicserid DESC, fileext DESC",
         studyDBID);
     const auto stored = sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
-    return stored ? FindMissingCorrections(stored->Data(), image) : AttributeChanges();
+    return stored ? FindMissingCorrections(stored->Data(), image) : AttributeValues();
 }

@@ -24,5 +24,5 @@ std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
 // What an arriving image of the study lacks of corrections that were made here.
-AttributeChanges FindMissingCorrections(
+AttributeValues FindMissingCorrections(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);

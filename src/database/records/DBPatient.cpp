@@ -12,9 +12,15 @@ const QLatin1String kSelect(
 // One of the letters of the standard, else NULL.
 QVariant SexValue(QChar sex)
 {
-    return QLatin1String("FMO").contains(sex, Qt::CaseInsensitive) ? QVariant(QString(sex)) : QVariant();
+    return SexCode(sex).isEmpty() ? QVariant() : QVariant(QString(sex));
 }
 
+}
+
+QString SexCode(const QString& text)
+{
+    const QString letter = text.trimmed().left(1).toUpper();
+    return QLatin1String("MFO").contains(letter) ? letter : QString();
 }
 
 void TDBPatient::LoadByID(int patientDBID, IConnection connection)

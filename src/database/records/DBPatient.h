@@ -8,6 +8,9 @@
 class TSqlFilter;
 class TSqlQuery;
 
+// The sex as images and other programs know it: "M", "F", "O", or an empty text for anything else.
+QString SexCode(const QString& text);
+
 // A patient's row of the image database. Without a connection the operations take one to the current
 // database.
 class TDBPatient
@@ -25,6 +28,7 @@ public:
     int Save(IConnection connection = {});
 
     PatientIdentity GetIdentity() const { return {.id = patientID, .name = patientName}; }
+    QString GetSexCode() const { return SexCode(sex); }
 
     int id = -1;
     QDateTime insertDate;

@@ -95,7 +95,7 @@ void TRJournal::SetPatient(const IConnection& connection, const TSqlFilter& imag
         .Bind("lastname", CutText(name.familyName, 64))
         .Bind("patient", CutText(patient.patientID, 64))
         .Bind("birthdate", patient.birthDate)
-        .Bind("sex", QString(patient.sex).trimmed());
+        .Bind("sex", patient.GetSexCode());
     for (const int row : rows)
         update.Bind("id", row).Exec();
 }

@@ -295,11 +295,11 @@ try {
 
     // It may come late, or again, from where a correction isn't known. Another one may follow meanwhile.
     constexpr int kMostCorrections = 10;
-    AttributeChanges corrections;
-    AttributeChanges lacking = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
+    AttributeValues corrections;
+    AttributeValues lacking = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
     for (int i = 0; !lacking.empty() && i < kMostCorrections; ++i) {
-        std::erase_if(corrections, [&](const AttributeChange& former) {
-            return std::ranges::find(lacking, former.tag, &AttributeChange::tag) != lacking.end();
+        std::erase_if(corrections, [&](const AttributeValue& former) {
+            return std::ranges::find(lacking, former.tag, &AttributeValue::tag) != lacking.end();
         });
         std::ranges::move(lacking, std::back_inserter(corrections));
         const QString corrected =
@@ -317,7 +317,7 @@ try {
     throw EDBStoreUnavailable(error.Message());
 }
 
-AttributeChanges TDBStore::TryToStore(const QString& fileName, FileOwner owner)
+AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
 {
     // The header is read from the copy, so that row and file belong together whatever happens to the source.
     TStoredFile copy(fileName, m_picDir, owner);

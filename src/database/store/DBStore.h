@@ -28,10 +28,10 @@ private:
     {
         std::optional<ImageRow> known; // has its UID
         std::optional<MovedStudy> moved;
-        AttributeChanges corrections; // which it lacks
+        AttributeValues corrections; // which it lacks
     };
     // Answers the corrections with which it has to be stored.
-    AttributeChanges TryToStore(const QString& fileName, FileOwner owner);
+    AttributeValues TryToStore(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
     void NoteDamage(const TDicomObject& image, const QString& fileName);
     std::shared_ptr<IFullPath> FindStoredFile(const QString& name);

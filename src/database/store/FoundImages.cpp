@@ -1,6 +1,7 @@
 #include "database/store/FoundImages.h"
 
 #include "database/connection/FixedConnectionPool.h"
+#include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
@@ -9,6 +10,36 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
+
+namespace {
+
+// The time of the study as its images have it, with the fractions that its row doesn't keep.
+QString StudyTimeInImages(const TDBStudy& study)
+{
+    const QString known = TimeToDicomTime(study.studyTime);
+    if (study.id < 0)
+        return known;
+    try {
+        TSqlFilter filter;
+        filter.Add(
+            QStringLiteral("inst.id = (SELECT MIN(one.id) FROM dicinstance one WHERE one.dicstudid = %1)"),
+            study.id);
+        for (const FoundImage& image : FindImages(filter))
+            if (const auto path = GetPaths().FindFullPath(image.file, true); path->IsResolved()) {
+                TDicomObject header;
+                header.LoadFromFile(path->GetFullImagePath());
+                const QString time = header.Data().GetString(tag::StudyTime);
+                if (header.Data().GetString(tag::StudyInstanceUID) == study.studyInstanceUID
+                    && TimeToDicomTime(DicomTimeToTime(time)) == known)
+                    return time;
+            }
+    } catch (const Exception&) {
+        // The row has what matters.
+    }
+    return known;
+}
+
+}
 
 ImageDatabase GetCurrentDatabase()
 {
@@ -123,27 +154,12 @@ std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
     return found->IsResolved() ? found : path;
 }
 
-QString StudyTimeInImages(const TDBStudy& study)
+AttributeValues ValuesForNewImage(const TDBPatient& patient, const TDBStudy& study)
 {
-    const QString known = TimeToDicomTime(study.studyTime);
-    if (study.id < 0)
-        return known;
-    try {
-        TSqlFilter filter;
-        filter.Add(
-            QStringLiteral("inst.id = (SELECT MIN(one.id) FROM dicinstance one WHERE one.dicstudid = %1)"),
-            study.id);
-        for (const FoundImage& image : FindImages(filter))
-            if (const auto path = GetPaths().FindFullPath(image.file, true); path->IsResolved()) {
-                TDicomObject header;
-                header.LoadFromFile(path->GetFullImagePath());
-                const QString time = header.Data().GetString(tag::StudyTime);
-                if (header.Data().GetString(tag::StudyInstanceUID) == study.studyInstanceUID
-                    && TimeToDicomTime(DicomTimeToTime(time)) == known)
-                    return time;
-            }
-    } catch (const Exception&) {
-        // The row has what matters.
-    }
-    return known;
+    AttributeValues values = ValuesOf(patient);
+    std::ranges::move(ValuesOf(study), std::back_inserter(values));
+    std::erase_if(values, [](const AttributeValue& value) { return value.tag == tag::StationName; });
+    std::ranges::find(values, tag::StudyTime, &AttributeValue::tag)->value = StudyTimeInImages(study);
+    values.push_back({tag::StudyInstanceUID, study.studyInstanceUID});
+    return values;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "database/records/RowAttributes.h"
 #include "database/store/ImageSelection.h"
 #include "frame/config/folders/Paths.h"
 
@@ -27,8 +28,6 @@ ImageDatabase FoldersOf(const TDatabaseItem& item);
 // With its folders. Raises EAbort when no database of that name is configured any more.
 ImageDatabase FindDatabase(const QString& file);
 
-class TDBStudy;
-
 struct FoundImage
 {
     TImageRecord record;
@@ -46,8 +45,9 @@ std::vector<FoundImage> FindImages(
 std::vector<FoundImage> FindImages(
     const TSqlFilter& filter, const ImageDatabase& database, const IConnection& connection);
 
-// The time of the study as its images have it, for a new one: with the fractions that its row doesn't keep.
-QString StudyTimeInImages(const TDBStudy& study);
+// What a new image says of its patient and study, whatever device it comes from. The time of the study has
+// the fractions of its other images, which the row doesn't keep.
+AttributeValues ValuesForNewImage(const TDBPatient& patient, const TDBStudy& study);
 
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);

@@ -36,8 +36,8 @@ QVariant NumberValue(const QString& text)
 
 QVariant SexValue(const QString& text)
 {
-    const QString letter = text.left(1).toUpper();
-    return letter.isEmpty() || !QLatin1String("FMO").contains(letter) ? QVariant() : QVariant(letter);
+    const QString code = SexCode(text);
+    return code.isEmpty() ? QVariant() : QVariant(code);
 }
 
 QVariant ValueOf(const TDataset& image, DicomTag tag, const SchemaColumn& column)
