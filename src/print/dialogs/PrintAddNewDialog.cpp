@@ -31,7 +31,7 @@ namespace {
 constexpr auto kTestLimit = 5s;
 constexpr QSize kLightSize(16, 16);
 
-// What most films are printed with, each with another number of images.
+// Presets for what most films are printed with. They differ in the number of images.
 void AddUsualPresets(TPrintParam& params)
 {
     for (const char* format : {"STANDARD\\1,1", "STANDARD\\2,2", "STANDARD\\3,3"}) {
@@ -61,7 +61,7 @@ TfrmPrintAddNew::TfrmPrintAddNew(QWidget* parent)
     , m_limit(new QTimer(this))
 {
     setWindowTitle(Text(text::AddFilmPrinter));
-    // It becomes the name of a folder.
+    // The name of the printer becomes that of a folder.
     static const QRegularExpression kNameCharacters(QStringLiteral(R"([^<>:"/\\|?*]*)"));
     m_name->setValidator(new QRegularExpressionValidator(kNameCharacters, m_name));
     m_name->setMaxLength(64);
@@ -124,7 +124,7 @@ void TfrmPrintAddNew::accept()
         params.aeTitle = node.calledAETitle;
         params.host = node.host;
         params.port = node.port;
-        // Hardly two printers have the same ones.
+        // Hardly two printers have the same media and destinations.
         params.hasMedium = params.hadMedium = false;
         params.Choose(PrintList::FilmDestinations, {});
         AddUsualPresets(params);

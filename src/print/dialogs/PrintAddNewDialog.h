@@ -11,7 +11,7 @@ class QSpinBox;
 class QTimer;
 struct DicomNode;
 
-// Asks for a new film printer, which can be tested before.
+// Asks for a new film printer, which the user can test before he adds it.
 class TfrmPrintAddNew : public QDialog
 {
     Q_OBJECT
@@ -46,6 +46,6 @@ private:
     QPushButton* m_test;
     QPushButton* m_ok;
     QTimer* m_limit;
-    int m_testNumber = 0; // only the last one counts
+    int m_testNumber = 0; // only the answer to the last test counts
     std::jthread m_thread;
 };

@@ -40,7 +40,7 @@ QGroupBox* MakeBox(text::Number title, QLayout* content)
     return box;
 }
 
-// A button that puts what stands for a value of the images into the line.
+// Adds a button that offers the placeholders for values of the images.
 QWidget* WithPlaceholders(QWidget* editor)
 {
     auto* line = static_cast<QLineEdit*>(editor);
@@ -141,7 +141,7 @@ QLayout* TfrmPrintConfig::MakeConnection()
     auto* grid = new QGridLayout;
     grid->setColumnStretch(2, 1);
     AddField(*grid, text::Description, MakeNote([this] { return m_params.name; }));
-    // An empty one is not taken.
+    // An empty text leaves the value as it was.
     const auto required = [this](QString TPrintParam::*value, QString (*clean)(const QString&)) {
         return Binding<QString>{[this, value] { return m_params.*value; },
             [this, value, clean](const QString& text) {

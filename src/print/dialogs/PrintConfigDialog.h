@@ -20,7 +20,7 @@ class TfrmPrintConfig : public QDialog
 {
     Q_OBJECT
 public:
-    // The copy is stored before the dialog closes; when that fails, it stays open.
+    // Stores the copy before the dialog closes. When that raises, the dialog stays open.
     using Store = std::function<void(const TPrintParam&)>;
 
     TfrmPrintConfig(PrinterKind kind, const TPrintParam& params, Store store, QWidget* parent = nullptr);

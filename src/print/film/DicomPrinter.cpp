@@ -18,12 +18,13 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kListenTime = 300ms;  // a new job waits no longer
-constexpr auto kLookTime = 1s;       // at the jobs of another program
-constexpr auto kFarewellTime = 2min; // that new films wait for those at the former address
+constexpr auto kListenTime = 300ms;  // a new job waits for that long at most
+constexpr auto kLookTime = 1s;       // between two looks at the jobs of another program
+constexpr auto kFarewellTime = 2min; // that new films wait for those at the former address at most
 
-// Films whose images the printer has changed stay in the list, so that the user learns of it. Some printers
-// change those of every film: the newest ones stay, and fewer of them with the images to send them again.
+// A film whose images the printer has changed stays in the list, so that the user learns of it. Some printers
+// change the images of every film: so only the newest films stay, and only some of them keep the images, with
+// which they can be sent again.
 constexpr int kChangedFilms = 100;
 constexpr int kChangedFilmsWithImages = 10;
 
@@ -34,7 +35,7 @@ const QString kCancelled = QStringLiteral("Cancelled");
 constexpr std::initializer_list<PrintJobState> kUnderWay = {
     PrintJobState::Sending, PrintJobState::Pending, PrintJobState::Printing};
 
-// What an earlier attempt has left.
+// Removes from the record what an earlier attempt has left there.
 void Forget(PrintJobRecord& record)
 {
     record.printJobID.clear();
@@ -42,7 +43,7 @@ void Forget(PrintJobRecord& record)
     record.executionStatusInfo.clear();
 }
 
-// False when the job has left those states.
+// Answers false, and changes nothing, when the job isn't in one of those states any more.
 bool Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QString& reason)
 {
     return job.Change(from, [&](PrintJobRecord& record) {
@@ -136,7 +137,7 @@ void TDicomPrinter::SetParams(TPrintParam params)
         const std::lock_guard lock(m_mutex);
         m_params = std::move(params);
     }
-    Wake(); // it may have an address now that answers
+    Wake(); // the printer may have an address now that answers
 }
 
 void TDicomPrinter::Start(TraceEvent onTrace, const PrinterPauses& pauses)
@@ -154,7 +155,8 @@ void TDicomPrinter::Stop()
 void TDicomPrinter::RemoveQueue()
 {
     Stop();
-    // The lock of another program stays, else two would print what comes next under this name.
+    // The lock of another program stays: without it both programs would print the jobs of the next printer
+    // that gets this name.
     const QDir folder(m_folder);
     for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden))
         if (name != kLock)
@@ -206,7 +208,7 @@ void TDicomPrinter::Resend(TPrintJob& job)
 
 void TDicomPrinter::Delete(const PrintJobPtr& job)
 {
-    // Nobody takes it any more.
+    // From then on the thread doesn't take the job any more.
     if (!job->Change(
             {PrintJobState::Queued, PrintJobState::Pending, PrintJobState::Failed, PrintJobState::Done},
             [](PrintJobRecord& record) { record.state = PrintJobState::Done; }))
@@ -236,7 +238,7 @@ void TDicomPrinter::Run(const std::stop_token& stop)
             Work(stop);
         } catch (const std::exception& error) {
             if (stop.stop_requested())
-                break; // who has the queue next tells of what is under way
+                break; // the program that takes over tells of the jobs that are under way
             Disconnect(QString::fromUtf8(error.what()));
             Pause(stop, m_pauses.reconnect);
         }
@@ -244,7 +246,7 @@ void TDicomPrinter::Run(const std::stop_token& stop)
     m_association.reset();
 }
 
-// What the program that had the queue before was doing when it ended.
+// Jobs fail that the former program was working on when it ended.
 void TDicomPrinter::TakeOver()
 {
     RemoveUnfinishedJobs(m_folder);
@@ -252,7 +254,7 @@ void TDicomPrinter::TakeOver()
         if (Fail(*job, {PrintJobState::Sending}, kInterrupted))
             ReportFailure(*job);
         else
-            Fail(*job, kUnderWay, kInterrupted); // it may well have been printed
+            Fail(*job, kUnderWay, kInterrupted); // not reported: the film may well have come out
     m_hasQueue = true;
 }
 
@@ -276,7 +278,7 @@ void TDicomPrinter::FindJobs()
             LogWarning(m_name, error.Message());
         }
     }
-    // Names tell the order of those of one moment.
+    // Jobs of one moment are ordered by their names, which count up.
     std::ranges::sort(jobs, std::greater(),
         [](const PrintJobPtr& job) { return std::pair(job->GetRecord().created, job->GetFileName()); });
     const std::lock_guard lock(m_mutex);
@@ -306,13 +308,13 @@ void TDicomPrinter::RemoveImages(TPrintJob& job)
     const std::lock_guard files(m_files); // the user may delete it just now
     try {
         job.RemoveImages();
-    } catch (const Exception&) { // on a full disk; the next round tries again
+    } catch (const Exception&) { // the disk is full: the next round tries again
     }
 }
 
 void TDicomPrinter::Work(const std::stop_token& stop)
 {
-    // One that comes after the address was looked up is sent the next time.
+    // A job that comes after the address was looked up waits for the next round.
     std::vector<PrintJobPtr> waiting = GetJobs();
     std::erase_if(
         waiting, [](const PrintJobPtr& job) { return job->GetRecord().state != PrintJobState::Queued; });
@@ -320,7 +322,7 @@ void TDicomPrinter::Work(const std::stop_token& stop)
     const bool hasMoved = m_association && m_association->GetLink() != link;
     if (!hasMoved)
         m_farewell = QDeadlineTimer(kFarewellTime);
-    // Only the former address tells how the films get on that it has taken.
+    // Only the printer at the former address tells how the films get on that it has taken.
     const bool isLeaving = hasMoved && HasJobs({PrintJobState::Pending, PrintJobState::Printing})
         && !(m_farewell.hasExpired() && HasJobs({PrintJobState::Queued}));
     if (hasMoved && !isLeaving)
@@ -345,7 +347,8 @@ void TDicomPrinter::Work(const std::stop_token& stop)
     FollowJobs();
 }
 
-// With the address that another program may have given to the printer. It is looked up before it matters.
+// Answers the parameters with the address that is in the file now, since another program may have changed it.
+// The file is read only when the address matters.
 TPrintParam TDicomPrinter::FindParams()
 {
     TPrintParam params = GetParams();
@@ -396,7 +399,7 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
         });
     } catch (const std::exception& error) {
         if (stop.stop_requested()) {
-            // Nothing of it can come out, so the next program may send it.
+            // No film can come out yet, so the next program may send the job.
             if (!m_association->HasAskedToPrint())
                 job.Change({PrintJobState::Sending},
                     [](PrintJobRecord& record) { record.state = PrintJobState::Queued; });
@@ -409,7 +412,8 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
     }
 }
 
-// What the printer has told of its jobs. That may have come before it was known which job is meant.
+// Takes over what the printer has told of its jobs. It may have told that before it was known which job it
+// means.
 void TDicomPrinter::FollowJobs()
 {
     auto progress = std::exchange(m_association->Progress(), {});
@@ -433,7 +437,7 @@ void TDicomPrinter::ReportFailure(const TPrintJob& job) const
     LogError(m_name, Text(text::FilmNotPrinted).arg(record.label, m_name, record.executionStatusInfo));
 }
 
-// Nobody will tell how jobs go on that the printer has taken.
+// Jobs that the printer has taken fail, since nobody will tell how they go on.
 void TDicomPrinter::Disconnect(const QString& reason)
 {
     m_association.reset();

@@ -14,7 +14,7 @@
 
 class TPrintAssociation;
 
-// A film job in the queue of its printer. Any thread.
+// A film job in the queue of its printer. Any thread may use it.
 class TPrintJob
 {
 public:
@@ -31,7 +31,7 @@ public:
         std::initializer_list<PrintJobState> from, const std::function<void(PrintJobRecord&)>& change);
     // Does nothing while it may still be printed.
     void RemoveImages();
-    // As another program has changed the file.
+    // Takes over what another program has changed in the file.
     void Reload();
 
 private:
@@ -68,8 +68,8 @@ public:
     void SetParams(TPrintParam params); // keeps the name
 
     void Start(TraceEvent onTrace = {}, const PrinterPauses& pauses = {});
-    void Stop(); // soon, also while it sends
-    // Ends it for good, with all that waits.
+    void Stop(); // returns soon, also while a film is being sent
+    // Ends the thread, and deletes all jobs.
     void RemoveQueue();
 
     PrinterStatus GetStatus() const;
@@ -120,11 +120,11 @@ private:
     std::atomic<bool> m_isElsewhere = false;
     std::atomic<bool> m_hasQueue = false; // until then another program may have changed the jobs
 
-    // Of the thread
+    // Only the thread uses what follows.
     std::unique_ptr<TPrintAssociation> m_association;
     std::tuple<QString, QString, int> m_address; // AE title, host, port
     QDeadlineTimer m_statusDue;
-    QDeadlineTimer m_farewell; // to the former address
+    QDeadlineTimer m_farewell; // until films at the former address are given up
     std::map<PrintJobPtr, QDeadlineTimer> m_finished;
 
     std::jthread m_thread;

@@ -7,7 +7,7 @@
 
 using PrinterPtr = std::shared_ptr<TDicomPrinter>;
 
-// All film printers and the file that keeps them. Main thread only.
+// All film printers and the file that keeps them. Only the main thread uses it.
 class TDICOMPrinterList : public IUnfinishedWork
 {
 public:
@@ -30,13 +30,13 @@ public:
     PrinterPtr FindPrinter(const QString& name) const; // null when there is none
     QStringList GetPrinterNames() const;
 
-    // Whether a new printer can have it: names are those of sections and of folders, too.
+    // Whether a new printer can have this name, which becomes that of a section and of a folder, too.
     bool IsNameFree(const QString& name) const;
-    // Their threads. Jobs that wait are printed from then on.
+    // Starts the threads of all printers. Jobs that wait are printed from then on.
     void StartPrinters();
     void StopPrinters();
-    // What is said between the program and its printers, a channel each. It is kept only while somebody
-    // looks.
+    // What the program and its printers say to each other, in a channel for each printer. It is kept only
+    // while somebody looks.
     const std::shared_ptr<TLogChannels>& GetProtocol() const { return m_protocol->channels; }
     void RecordProtocol(bool records) { m_protocol->isRecording = records; }
 
@@ -48,7 +48,7 @@ public:
     void AddPrinter(const TPrintParam& params);
     void ChangePrinter(TDicomPrinter& printer, const TPrintParam& params);
     void ChangePaper(const TPrintParam& params);
-    void DeletePrinter(const QString& name); // with all that waits for it
+    void DeletePrinter(const QString& name); // with all its jobs
 
     // What new printers begin with.
     const TPrintParam& GetDefaults() const { return m_defaults; }
@@ -66,7 +66,7 @@ private:
     std::vector<TPrintParam> FindChanged() const;
     bool WasDeleted(const QString& name, const IDataReader& file);
     void Start(TDicomPrinter& printer);
-    bool IsNameFreeHere(const QString& name) const; // whatever the file has
+    bool IsNameFreeHere(const QString& name) const; // without a look at the file
     TPrintParam* FindFixed(const QString& section);
     template <class Undo> void SaveOr(Undo undo);
 
@@ -81,5 +81,5 @@ private:
 
 std::shared_ptr<TDICOMPrinterList> GetDicomPrinters();
 
-// Without the characters that no folder can have in its name.
+// Answers the text without the characters that no folder can have in its name.
 QString CleanPrinterName(const QString& text);

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int kLongestTitle = 16;
-// Some printers answer a print request when the film is out.
+// Some printers answer a print request only when the film is out.
 constexpr std::chrono::seconds kAnswerLimit = 90s;
 
 constexpr char kFilmSessionClass[] = "1.2.840.10008.5.1.1.1";
@@ -22,13 +22,13 @@ constexpr char kPrinterInstance[] = "1.2.840.10008.5.1.1.17";
 constexpr char kGrayscaleImageBoxClass[] = "1.2.840.10008.5.1.1.4";
 constexpr char kColorImageBoxClass[] = "1.2.840.10008.5.1.1.4.1";
 
-// As the protocol names what a request works on.
+// The words by which the protocol of a printer names what a request works on.
 constexpr std::pair<const char*, const char*> kTargetNames[] = {{kPrinterClass, "Printer"},
     {kFilmSessionClass, "FilmSession"}, {kFilmBoxClass, "FilmBox"}, {kGrayscaleImageBoxClass, "ImageBox"},
     {kColorImageBoxClass, "ImageBox"}, {kAnnotationBoxClass, "AnnotationBox"},
     {kPresentationLutClass, "PresentationLUT"}};
 
-// What the user can choose, and how he knows it.
+// The settings that the user can choose, with their captions.
 constexpr std::pair<DicomTag, text::Number> kSettings[] = {{tag::NumberOfCopies, text::Copies},
     {tag::PrintPriority, text::Priority}, {tag::MediumType, text::FilmMedium},
     {tag::FilmDestination, text::FilmDestination}, {tag::ImageDisplayFormat, text::PrintFormat},
@@ -37,7 +37,7 @@ constexpr std::pair<DicomTag, text::Number> kSettings[] = {{tag::NumberOfCopies,
     {tag::EmptyImageDensity, text::EmptyImageDensity}, {tag::MinDensity, text::SmallestDensity},
     {tag::MaxDensity, text::LargestDensity}, {tag::Trim, text::Trim}, {tag::Polarity, text::Polarity},
     {tag::RequestedImageSize, text::PrintTrueSize}};
-// Those that every printer takes.
+// Every printer takes these settings.
 constexpr DicomTag kBasicSettings[] = {tag::NumberOfCopies, tag::ImageDisplayFormat, tag::FilmOrientation};
 
 // "Medium PAPER, Destination BIN_1"
@@ -74,7 +74,7 @@ void CopyElements(const TDataset& from, TDataset& to, std::initializer_list<Dico
             to.Put(element->Clone());
 }
 
-// An item that names an object of the printer.
+// Adds a sequence whose item names an object of the printer.
 void AddReference(TDataset& data, DicomTag sequence, const char* sopClass, const QString& instance)
 {
     TDataset& item = data.MakeSequence(sequence).Add();
@@ -194,11 +194,11 @@ SentPrintJob TPrintAssociation::Print(const QString& fileName, const PrintJobCon
         Demand(CommandField::NCreateRequest, {kFilmSessionClass}, job.session.get()).instance;
     const QString table = CreateLookUpTable();
     const auto tidyUp = qScopeGuard([&] {
-        // Printers forget them with the association, too.
+        // When this fails the printer forgets both with the association.
         try {
             if (!m_isBroken)
                 Ask(CommandField::NDeleteRequest, {kFilmSessionClass, session});
-            // It stays as long as a film refers to it.
+            // A printer keeps the table as long as a film refers to it.
             if (!m_isBroken && !table.isEmpty())
                 Ask(CommandField::NDeleteRequest,
                     {kPresentationLutClass, table, QLatin1String(kPresentationLutClass)});
@@ -249,7 +249,8 @@ TPrintAssociation::Answer TPrintAssociation::Ask(CommandField field, const Targe
 
     const PresentationContext* context =
         m_services.Parameters().FindAcceptedContext(target.context.isEmpty() ? m_context : target.context);
-    // Of a new object the class is affected, of one that is there it is requested.
+    // A request that creates an object names its class as the affected one, any other request as the
+    // requested one.
     const bool isNew = field == CommandField::NCreateRequest;
     TDimseMessage request(field);
     TDataset& command = request.Command();
@@ -319,7 +320,8 @@ TPrintAssociation::Answer TPrintAssociation::Demand(CommandField field, const Ta
     throw EAbort(reason);
 }
 
-// Most printers don't tell which setting they refuse.
+// Names the settings that the printer refuses. Most printers don't tell which these are: then all come into
+// question that not every printer takes.
 QString TPrintAssociation::ExplainRefusal(const Answer& answer, const TDataset& sent)
 {
     constexpr std::uint16_t kNoSuchAttribute = 0x0105;
@@ -405,7 +407,7 @@ void TPrintAssociation::ChooseContext(const PrintJobContent& job)
     m_context = QLatin1String(isColor ? kColorPrintClass : kGrayscalePrintClass);
 }
 
-// Empty when the printer needs or takes none.
+// Answers the UID of the new table; it is empty when the printer takes none.
 QString TPrintAssociation::CreateLookUpTable()
 {
     if (!IsAccepted(kPresentationLutClass))
@@ -440,7 +442,7 @@ void TPrintAssociation::PrintFilm(
     }
 }
 
-// The film is printed without those that the printer refuses.
+// The film is printed without the texts that the printer refuses.
 void TPrintAssociation::SendAnnotations(const TFilmBox& film, const TDataset& printed)
 {
     const TSequence* places = printed.GetSequence(tag::ReferencedBasicAnnotationBoxSequence);

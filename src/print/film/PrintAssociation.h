@@ -34,8 +34,9 @@ struct SentPrintJob
     QString warning = {}; // what it has done otherwise than it was asked to
 };
 
-// Used by one thread, which waits in its calls; a stop ends them. They raise EAbort with a text for the user
-// when the printer refuses or doesn't answer.
+// An open connection to a film printer. One thread uses it, and waits in its functions until the printer
+// answers; a stop ends the waiting. They raise EAbort with a text for the user when the printer refuses or
+// doesn't answer.
 class TPrintAssociation
 {
 public:
@@ -45,7 +46,7 @@ public:
     ~TPrintAssociation();
 
     const PrinterLink& GetLink() const { return m_link; }
-    bool IsBroken() const { return m_isBroken; } // another one is needed
+    bool IsBroken() const { return m_isBroken; } // a new association is needed
 
     PrinterStatus QueryStatus();
     SentPrintJob Print(const QString& fileName, const PrintJobContent& job);
@@ -63,7 +64,7 @@ private:
     {
         const char* sopClass;
         QString instance = {};
-        QString context = {}; // its class; else that of the job
+        QString context = {}; // the class that it is negotiated for; empty for that of the job
     };
     struct Answer
     {

@@ -44,7 +44,7 @@ constexpr int kStatePlace = 392;
 const QDateTime kFirstDay(QDate(1899, 12, 30), QTime(0, 0), Qt::UTC);
 constexpr double kMsPerDay = 24 * 60 * 60 * 1000;
 
-// The same hands of the clock, so that no day lacks an hour.
+// Counts local time as if it were UTC, so that no day lacks an hour.
 double ToDays(const QDateTime& time)
 {
     return kFirstDay.msecsTo(QDateTime(time.date(), time.time(), Qt::UTC)) / kMsPerDay;
@@ -56,7 +56,7 @@ QDateTime FromDays(double days)
     return {time.date(), time.time()};
 }
 
-// Windows-1252, or UTF-8 with its mark for names that need it.
+// The text in Windows-1252; or in UTF-8 behind its mark, if it has other characters.
 QByteArray FieldBytes(const QString& text, int size)
 {
     if (FitsAnsi(text))
@@ -147,7 +147,7 @@ QByteArray FilmBytes(TDataset& film, const FilmTexts& annotations)
     throw EStreamError(QStringLiteral("The print job %1 is damaged.").arg(file.fileName()));
 }
 
-// Reads the pieces of a job. No length is believed that the file is too short for.
+// Reads the pieces of a job. Raises when a length goes beyond the end of the file.
 class JobReader
 {
 public:
@@ -225,7 +225,7 @@ QString PrintJobStateName(PrintJobState state)
 TFilmSessionWriter::TFilmSessionWriter(const QString& folder)
 {
     QDir().mkpath(folder);
-    // No name comes twice: another program may still know the deleted job that had it.
+    // No number is used twice: another program may still know the deleted job that had it.
     for (qint64 number = QDateTime::currentMSecsSinceEpoch() / 10;; ++number) {
         m_record.label = QStringLiteral("%1").arg(number, 10, 16, QChar(u'0')).toUpper();
         m_name = folder + u'/' + m_record.label;
@@ -241,7 +241,7 @@ TFilmSessionWriter::TFilmSessionWriter(const QString& folder)
             throw EInOutError(
                 QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
     }
-    flock(m_file.handle(), LOCK_EX | LOCK_NB); // as long as somebody writes
+    flock(m_file.handle(), LOCK_EX | LOCK_NB); // the lock tells other programs that somebody still writes
     m_session.SetString(tag::FilmSessionLabel, m_record.label);
 }
 
@@ -250,7 +250,7 @@ TFilmSessionWriter::~TFilmSessionWriter()
     if (!m_file.isOpen())
         return;
     m_file.close();
-    QFile::remove(m_file.fileName()); // an open one stays when a full disk doesn't take the rest of it
+    QFile::remove(m_file.fileName()); // QFile doesn't remove an open file whose rest a full disk doesn't take
 }
 
 void TFilmSessionWriter::SetPatient(const QString& name, const QString& id)

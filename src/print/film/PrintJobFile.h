@@ -8,7 +8,7 @@
 
 #include <array>
 
-// In the file as their numbers.
+// The file holds the number of the state.
 enum class PrintJobState : std::uint8_t
 {
     Queued,
@@ -40,25 +40,25 @@ struct PrintJobRecord
 using FilmTexts = std::array<QString, 6>;
 inline constexpr int kLongestFilmText = 64; // that printers take
 
-// Writes a job image by image. Until Finish has named it nobody takes it for one, and it goes with the
-// object.
+// Writes the file of a job image by image. Before Finish no printer takes it for a job, and it is removed
+// together with this object.
 class TFilmSessionWriter
 {
 public:
-    // Under the first free number of the folder, which is made when it isn't there.
+    // The job is called by the first free number of the folder, which is made when it isn't there.
     explicit TFilmSessionWriter(const QString& folder);
     ~TFilmSessionWriter();
     TFilmSessionWriter(const TFilmSessionWriter&) = delete;
     TFilmSessionWriter& operator=(const TFilmSessionWriter&) = delete;
 
-    // Before the first film box.
+    // To be called before the first film box is written.
     void SetPatient(const QString& name, const QString& id);
     TDataset& Session() { return m_session; }
 
     void WriteFilmBox(TDataset& filmBox, const FilmTexts& annotations);
     void WriteImageBox(TDataset& imageBox, QByteArrayView pixels);
 
-    // The name of the file that is a job now.
+    // Makes the file a job, and answers its name.
     QString Finish();
 
 private:

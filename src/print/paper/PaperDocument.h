@@ -9,7 +9,7 @@
 #include <stop_token>
 
 // Pages that are drawn for a printer of the operating system. Nothing is printed before Print; a document
-// that is given up leaves nothing behind. Any thread, but one only.
+// that is given up leaves nothing behind. Only one thread uses a document, whichever it is.
 class TPaperDocument
 {
 public:
@@ -18,7 +18,7 @@ public:
     TPaperDocument(const TPaperSetup& setup, const QString& title);
     ~TPaperDocument();
 
-    // What can be printed on, from 0, 0.
+    // The area that can be printed on. It begins at 0, 0.
     QSize GetPageSize() const { return {m_writer.width(), m_writer.height()}; }
     QPainter& GetPainter() { return m_painter; }
     void NewPage();
@@ -27,7 +27,7 @@ public:
     int Print(const std::stop_token& stop = {});
 
 private:
-    // Knows whether the disk took all of it. Neither the writer nor QFile remembers that.
+    // A file that remembers whether the disk took all of it, which neither the writer nor QFile does.
     class File : public QTemporaryFile
     {
     public:

@@ -38,7 +38,7 @@ QString StatusName(int state)
     }
 }
 
-// The server doesn't know how many pages a waiting job has.
+// Remembers how many pages the jobs of this program have: the server doesn't know that while they wait.
 class OwnPages
 {
 public:
@@ -81,7 +81,7 @@ public:
     cups_option_t* options = nullptr;
 };
 
-// The paper by the name that printers know.
+// The name by which printers know the paper.
 QString MediaName(const QPageSize& paper)
 {
     const QSizeF size = paper.size(QPageSize::Millimeter) * 100;
@@ -89,7 +89,7 @@ QString MediaName(const QPageSize& paper)
     return media ? QString::fromUtf8(media->pwg) : paper.key();
 }
 
-// The user's own choice stands among the options.
+// The paper that the printer usually has. If the user has chosen one for it, that stands among the options.
 QByteArray UsualMedia(http_t* http, cups_dest_t& printer, cups_dinfo_t* info)
 {
     if (const char* own = cupsGetOption(CUPS_MEDIA, printer.num_options, printer.options))
@@ -166,7 +166,7 @@ int TPrintServer::Print(const QString& pdfFile, const QString& title, int pages,
     options.Add(QStringLiteral("copies"), QString::number(setup.copies));
     options.Add(QStringLiteral("media"), MediaName(setup.layout.pageSize()));
 
-    // In one request: of a broken one no job is left.
+    // The job and its pages go in one request, so that no empty job is left when it breaks off.
     const QByteArray path = "/printers/" + setup.printer.toUtf8();
     ipp_t* request = NewRequest(IPP_OP_PRINT_JOB, "printer-uri", path);
     ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_NAME, "job-name", nullptr, qUtf8Printable(title));
@@ -193,7 +193,7 @@ std::vector<TJOBINFO> TPrintServer::GetJobs(const QString& printer)
     const auto answer = Ask(request, QStringLiteral("The jobs of %1 can't be listed").arg(printer));
 
     std::vector<TJOBINFO> jobs;
-    bool isNew = true; // a value without a name parts two jobs
+    bool isNew = true; // between two jobs stands a value without a name
     for (auto* value = ippFirstAttribute(answer.get()); value; value = ippNextAttribute(answer.get())) {
         const QLatin1String name(ippGetName(value));
         if (ippGetGroupTag(value) != IPP_TAG_JOB || name.isEmpty()) {

@@ -34,15 +34,15 @@ struct TJOBINFO
     bool operator==(const TJOBINFO&) const = default;
 };
 
-// A connection to the server. Everything waits for an answer, and raises when none comes or the server
-// refuses: so no work for the main thread. A stop ends the waiting.
+// A connection to the print server. Its functions wait for an answer, so the main thread doesn't call them; a
+// stop ends the waiting. They raise when no answer comes, and when the server refuses.
 class TPrintServer
 {
 public:
     explicit TPrintServer(const std::stop_token& stop = {});
 
     PaperPrinters GetPrinters();
-    // With the paper and the margins that the server has for it.
+    // The set-up has the paper and the margins that the server has for the printer.
     TPaperSetup GetUsualSetup(const QString& printer);
 
     // Answers the number of the job.

@@ -7,7 +7,8 @@
 
 namespace {
 
-// The server may have been away, or the first printer has just been set up.
+// While there are no printers the server is asked again and again: it may come back, or somebody sets up the
+// first printer.
 constexpr auto kRetryTime = std::chrono::seconds(3);
 
 }
@@ -67,7 +68,7 @@ void TPrinter::SetPrinter(const QString& name)
             setup.layout = TPrintServer(stop).GetUsualSetup(setup.printer).layout;
             isKnown = true;
         } catch (const Exception&) {
-            // Then it gets the paper that most have.
+            // The set-up keeps the paper that most printers have.
         }
         Change(weak, [setup, isKnown](State& state) mutable {
             const TPaperSetup& current = state.dialog.GetSetup();

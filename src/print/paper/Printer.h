@@ -8,8 +8,8 @@
 #include <QStringList>
 #include <QTimer>
 
-// The printers of the operating system, and the one that pages go to. Main thread: the print server is asked
-// in another, so its answers come later.
+// The printers of the operating system, and the one that pages go to. The main thread uses this object;
+// another thread asks the print server, so that answers come later.
 class TPrinter
 {
 public:
@@ -19,18 +19,18 @@ public:
     explicit TPrinter(ChangeEvent onChange);
 
     const QStringList& GetPrinters() const { return m_state->printers; }
-    // Why there are none, for the user; else empty.
+    // Tells the user why there are no printers; empty when there are some.
     const QString& GetProblem() const { return m_state->problem; }
-    // Without a printer as long as none is known.
+    // The set-up names no printer as long as none is known.
     const TPaperSetup& GetSetup() const { return m_state->dialog.GetSetup(); }
     QSize GetPageSize() const { return PrintablePixels(GetSetup().layout); }
     // False while the server is asked for the paper.
     bool IsReady() const { return m_state->isReady; }
 
-    // As the user chose it, who finds it again the next time.
+    // Takes the printer that the user has chosen, and remembers it for the next time.
     void SetPrinter(const QString& name);
     void SetOrientation(QPageLayout::Orientation orientation);
-    // The dialog of the system. False when the user chose nothing.
+    // Shows the dialog of the system. False when the user chose nothing.
     bool Execute(QWidget* parent);
 
 private:
@@ -46,7 +46,8 @@ private:
     inline static const QString kSetupFile = QStringLiteral("Config/PaperPrinter.cfg");
 
     void Find();
-    // In the main thread, as long as the object lives. False when nothing is new.
+    // Makes the change in the main thread, if the object still lives. The change answers false when nothing
+    // is new.
     static void Change(const std::weak_ptr<State>& weak, std::function<bool(State&)> change);
 
     std::shared_ptr<State> m_state = std::make_shared<State>();

@@ -37,12 +37,12 @@ const QString kSides = QStringLiteral("sides");
 const QString kLongSide = QStringLiteral("two-sided-long-edge");
 const QString kShortSide = QStringLiteral("two-sided-short-edge");
 
-// Only what concerns the printer: which pages are printed is chosen elsewhere.
+// Leaves in the dialog what concerns the printer. Which pages are printed is chosen elsewhere.
 void ShowAsSetup(QPrintDialog& dialog)
 {
     dialog.setWindowTitle(Text(text::SettingsCommand));
     dialog.setOptions(QAbstractPrintDialog::PrintShowPageSize);
-    // Qt shows it again whenever another printer is chosen.
+    // Qt would show a hidden box again as soon as the user chooses another printer.
     if (auto* range = dialog.findChild<QWidget*>(QStringLiteral("gbPrintRange"))) {
         range->setMaximumSize(0, 0);
         range->setDisabled(true);

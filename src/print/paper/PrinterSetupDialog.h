@@ -18,11 +18,11 @@ enum class SetupType
 class TPBPrinterSetupDialog
 {
 public:
-    // Below the data folder.
+    // The file lies in the data folder.
     explicit TPBPrinterSetupDialog(const QString& setupFile = QStringLiteral("PrinterSetup.cfg"));
 
-    // Asks the user and stores the choice. False when there is none. Main thread. The title says what will be
-    // printed, where the user didn't ask for the settings.
+    // Asks the user, and stores what he chooses. False when he chooses nothing. The main thread calls it. The
+    // title says what will be printed, for dialogs that the user didn't ask for.
     bool Execute(QWidget* parent, const QString& title = {});
 
     // Takes the stored printer when the system has it, else the set-up stays as it is. Waits for the print

@@ -28,7 +28,7 @@ struct TFilmSizeID
 
     double GetWidth(FilmUnit unit) const;
     double GetHeight(FilmUnit unit) const;
-    // Stays as it was unless all three are positive; too large ones are cut.
+    // The film size stays as it was unless all three numbers are positive. Too large ones are cut.
     void SetSize(double newHeight, double newWidth, int newResolution, FilmUnit unit);
 
     // Terms that DICOM doesn't know are ignored.

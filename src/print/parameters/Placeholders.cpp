@@ -50,7 +50,7 @@ QString CommonValue(const std::vector<const TDataset*>& headers, DicomTag tag)
     return isCommon ? value : QString();
 }
 
-// By a character. Points show that something is missing.
+// Takes a character off the value. Points at its end show that something is missing.
 void Shorten(QString& value)
 {
     const QString points = QStringLiteral("...");
@@ -100,7 +100,7 @@ QString FillPlaceholders(
             return filled;
         const auto other = std::ranges::max_element(
             values.begin() + 2, values.end(), {}, [](const QString& value) { return value.size(); });
-        if (other->isEmpty()) // all the rest was typed
+        if (other->isEmpty()) // the user has typed all the rest himself
             break;
         Shorten(*other);
     }

@@ -15,7 +15,8 @@ struct Placeholder
 };
 std::span<const Placeholder> GetPlaceholders();
 
-// With the values of the images. Where they differ there is none. What gets longer has shorter values, which
-// end with points; the patient's name is the last to lose something.
+// Puts the values of the images into the text in place of the placeholders, or nothing where the images
+// differ. Values are shortened, and end with points, until the text is no longer than allowed; the patient's
+// name is the last to lose something.
 QString FillPlaceholders(
     const QString& text, const std::vector<const TDataset*>& headers, int page, int longest);

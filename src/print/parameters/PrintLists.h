@@ -8,7 +8,8 @@
 
 #include <vector>
 
-// In the order in which presets keep them; nothing is chosen of the last three.
+// The lists of what printers can do, in the order in which presets keep the choices. The last three are no
+// choices of the user.
 enum class PrintList
 {
     DisplayFormats,
@@ -42,7 +43,7 @@ struct PrintListRow
     QString currentKey; // of the one that is chosen
     text::Number caption;
     std::vector<PrintTerm> terms; // what a new printer allows
-    // A number is fine too when this key says so.
+    // The key that says whether the printer takes numbers, too. Empty when none does.
     QString numericKey = {};
 
     QStringList Values() const;

@@ -9,7 +9,7 @@
 #include <map>
 #include <vector>
 
-// The usual choices under a name.
+// Choices that the user has stored under a name.
 struct TPrintPreset
 {
     QString name;
@@ -38,7 +38,7 @@ struct PrintValues
 
 struct TPrintParam
 {
-    // Allows everything that the lists know, and has chosen the first of each.
+    // The new printer allows everything that the lists know, and has chosen the first value of each.
     explicit TPrintParam(const QString& name = {});
 
     QString name;
@@ -55,11 +55,11 @@ struct TPrintParam
 
     // Somebody has chosen the medium; else the printer takes its own.
     bool hasMedium = false;
-    bool hadMedium = false; // once, so that each film size may have one of its own
+    bool hadMedium = false; // somebody had chosen one before, so each film size may have its own
     bool useDefinedSQLengths = true;
     bool useDefinedItemLengths = true;
     bool addGroupLengths = true;
-    // Kept for other programs.
+    // This program only keeps these values in the file, for others that use them.
     bool supports12BitPrint = true;
     bool renderFullPages = false;
     bool useRequestedImageSize = true;
@@ -73,16 +73,16 @@ struct TPrintParam
     // A new value goes to the end. When the chosen one is taken away the first takes its place; but a film
     // size stays chosen.
     void Allow(PrintList list, const QString& value, bool isAllowed);
-    // Nothing leaves the choice to the printer. Densities keep to what it takes: a number within its limits,
-    // else one of the list. Display formats are grids of images; others are ignored.
+    // An empty value leaves the choice to the printer. Densities keep to what it takes: a number within its
+    // limits, else one of the list. Display formats are grids of images; others are ignored.
     void Choose(PrintList list, const QString& value);
 
-    // With its usual measures when the printer doesn't have it.
+    // A film size that the printer doesn't have comes with its usual measures.
     TFilmSizeID GetFilmSize(const QString& id) const;
     void SetFilmSize(const TFilmSizeID& size);
 
-    // That of the chosen film size; empty when the printer takes its own. The first one that is chosen holds
-    // for all film sizes that have it.
+    // The medium of the chosen film size; empty when the printer takes its own. The first medium that
+    // somebody chooses holds for all film sizes that have it, a later one for the chosen film size.
     QString GetMedium() const;
     void ChooseMedium(const QString& medium);
 
@@ -90,23 +90,25 @@ struct TPrintParam
     bool AddPreset(const TPrintPreset& preset);
     void MovePreset(int from, int to);
     TPrintPreset MakePreset(const QString& presetName) const; // of what is chosen
-    // What it leaves open stays as it is; only a density that was chosen gives way to the first one.
+    // What the preset leaves open stays as it is. Only a chosen density gives way to the first one of its
+    // list.
     void UsePreset(const TPrintPreset& preset);
 
     // What can't be read is left out and logged.
     void LoadFromIni(IDataReader& file, const QString& section);
-    // Only where it can be reached, as the file has it now.
+    // Reads where the printer can be reached, and nothing else.
     void LoadAddress(IDataReader& file);
     void LoadPresets(IDataReader& file, const QString& section);
     // The presets with what other programs have changed in the file since it had the former ones.
     std::vector<TPrintPreset> JoinPresets(const TPrintParam& former, IDataReader& file) const;
-    // To the section of its name. What isn't other than in the former ones is left as it is.
+    // Writes to the section that has the printer's name. When the former parameters are given, only what
+    // differs from them is written.
     void SaveToIni(IDataWriter& file, const TPrintParam* former = nullptr) const;
 
     bool operator==(const TPrintParam&) const = default;
 
 private:
-    // A film size with its measures, others as they are.
+    // The allowed values as the file has them: film sizes come with their measures.
     QStringList GetListTexts(PrintList list) const;
 
     std::array<PrintValues, kPrintLists> m_lists;

@@ -12,7 +12,7 @@ constexpr double kSameSpacing = 0.0001; // millimetres
 constexpr double kSameDirection = 0.001;
 constexpr double kSamePlace = 0.001;
 
-// Two slices of one stack agree in it.
+// What the slices of one stack have in common.
 struct SliceFacts
 {
     bool isImage = false;

@@ -5,7 +5,7 @@
 
 #include <vector>
 
-// Some may be null: fields that stay empty.
+// The images of the fields, one after the other. Fields that stay empty are null.
 using PrintFields = std::vector<std::shared_ptr<IViewItem>>;
 
 // Slices of one series that lie alike, and those of another that show them from a different side.
@@ -14,7 +14,7 @@ struct TCorrespondence
     PrintFields images;
     PrintFields scouts;
 };
-// In the order of their first images. Every image is in one of them.
+// Sorts all images into stacks, which stand in the order of their first images.
 std::vector<TCorrespondence> FindCorrespondences(const PrintFields& views);
 
 // A film or a sheet of paper, lying as the user sees it.
@@ -23,11 +23,11 @@ struct PrintPage
     QSizeF size{1000, 1000}; // pixels
     int resolution = 300;    // dots an inch
 };
-// With which letters and lines are drawn: they are smaller where many images share a page, but not as much as
-// the images.
+// The resolution for which letters and lines are drawn. Where many images share a page they are smaller, but
+// not as much smaller as the images.
 int GetLetterResolution(const PrintPage& page, int fieldCount);
 
-// Page after page, all of them whole: their count is a multiple of that of the fields.
+// Puts the images onto pages. The last page is filled up with empty fields.
 PrintFields MakePages(const PrintFields& views, int fieldCount);
 // Each stack begins a page, and each of its pages with its scout. There must be two fields at least.
 PrintFields MakePages(const std::vector<TCorrespondence>& stacks, int fieldCount);

@@ -20,7 +20,7 @@
 
 namespace {
 
-// One field. The wheel turns the pages.
+// A field of the film, in which the wheel turns the pages.
 class TFieldPicture : public IAreaPictures
 {
 public:
@@ -31,7 +31,7 @@ public:
     }
 
     const std::vector<std::shared_ptr<IViewItem>>& GetViews() const override { return m_views; }
-    // Later, since this picture goes with its page.
+    // The page is turned after this function, since this picture is destroyed with its page.
     void Page(IViewItem&, int steps) override
     {
         QMetaObject::invokeMethod(
@@ -42,7 +42,7 @@ public:
     void ShowPoint(const Vector3&) override { }
     void PointAt(IViewPort&, const MouseInput&) override { }
     void PointAway() override { }
-    void End() override { } // the user may turn back to it
+    void End() override { } // the view stays: the user may turn back to its page
 
 private:
     const std::vector<std::shared_ptr<IViewItem>> m_views;
@@ -67,7 +67,7 @@ protected:
     }
 };
 
-// Those that go from one image to the others of its series.
+// Whether the other images of a series follow when the user changes this filter of one.
 bool IsShared(const IFilter& filter)
 {
     return filter.GetFilterID() == filterid::WindowLevel || filter.GetFilterID() == filterid::Transformation;
@@ -201,7 +201,8 @@ void TFilmPreview::resizeEvent(QResizeEvent*)
     PlaceGrid();
 }
 
-// They work where the images have the focus, and come before what these do with them in a viewer window.
+// The keys work while an image has the focus. They take the place of what an image in a viewer window does
+// with them.
 void TFilmPreview::AddKeys()
 {
     const std::pair<Qt::Key, std::function<void()>> keys[] = {
@@ -233,7 +234,7 @@ void TFilmPreview::MakeFields()
     const int count = GetFieldCount();
     const bool hasScouts = m_drawings.scoutLines && count > 1;
     m_fields = hasScouts ? MakePages(FindCorrespondences(m_views), count) : MakePages(m_views, count);
-    // A scout stands on several pages, each time with other lines.
+    // A scout stands on several pages, each time with other lines, so each page needs a copy.
     std::set<std::shared_ptr<IViewItem>> known;
     for (auto& view : m_fields)
         if (view && !known.insert(view).second)

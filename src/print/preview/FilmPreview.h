@@ -25,15 +25,15 @@ public:
     explicit TFilmPreview(QWidget* parent = nullptr);
     ~TFilmPreview() override;
 
-    // Copies, which nobody else changes.
+    // The views are copies, which nobody else changes.
     void SetViews(PrintFields views);
     // An EAbort tells what is wrong with the Image Display Format.
     void SetDisplayFormat(const QString& format);
     void SetPage(const PrintPage& page);
     void SetDrawings(const PrintDrawings& drawings);
-    // The printer turns black and white round.
+    // Shows black and white exchanged, as the printer will do it.
     void SetReversed(bool isReversed);
-    // As they come out when each is printed with all its pixels.
+    // Shows the images as they come out when each is printed with all its pixels.
     void ShowWholeImages();
 
     const PrintFields& GetFields() const { return m_fields; } // of all pages

@@ -43,7 +43,7 @@ namespace {
 
 constexpr QSize kLightSize(12, 12);
 
-// What the user had last, as long as the program runs.
+// What the user chose last. The program forgets it when it ends.
 struct LastChoice
 {
     std::optional<bool> isPaper;
@@ -372,7 +372,7 @@ void TfrmPrintPreviewDlg::ChangePresets(const std::function<void(TPrintParam&)>&
     TPrintParam params = GetParams();
     change(params);
     StoreParams(params);
-    ShowParams(); // another program may have added some
+    ShowParams(); // another program may have added presets
 }
 
 void TfrmPrintPreviewDlg::StoreParams(const TPrintParam& params)
@@ -536,7 +536,7 @@ void TfrmPrintPreviewDlg::DeletePreset()
     ChangePresets([row](TPrintParam& params) { params.presets.erase(params.presets.begin() + row); });
 }
 
-// What others change: the printers, and the jobs in their queues.
+// Shows what changes without the user: the state of the printers, and the jobs in their queues.
 void TfrmPrintPreviewDlg::Refresh()
 {
     for (int i = 0; i < m_filmPrinter->count(); ++i)
@@ -687,7 +687,7 @@ void TfrmPrintPreviewDlg::Print()
     if (problem)
         std::rethrow_exception(problem);
     Refresh();
-    // Else nobody sees that it is on its way, and it is printed twice.
+    // The user has to see that the print is on its way, else he prints it twice.
     m_pages->setCurrentWidget(m_jobs->parentWidget());
 }
 

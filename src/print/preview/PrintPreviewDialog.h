@@ -26,7 +26,7 @@ class TfrmPrintPreviewDlg : public QDialog
 {
     Q_OBJECT
 public:
-    // Copies of views, which belong to the window.
+    // The views are copies, which belong to the window.
     explicit TfrmPrintPreviewDlg(PrintFields views, QWidget* parent = nullptr);
     ~TfrmPrintPreviewDlg() override;
 

@@ -35,7 +35,7 @@ template <class Choices> void SetChoices(TDataset& data, const TPrintParam& para
             data.SetString(tag, chosen);
 }
 
-// Some printers take no other widths.
+// Some printers take no pictures with an odd width.
 QSize RoundedUpToEven(QSize size)
 {
     return {size.width() + size.width() % 2, size.height() + size.height() % 2};
@@ -51,10 +51,10 @@ bool IsColor(const IViewItem& view)
     return view.GetImageItem()->GetPixelDescription().IsColour();
 }
 
-// Of a picture of the whole image, in millimetres; empty when unknown.
+// The size in millimetres of what a picture of the whole image shows; empty when it isn't known.
 QSizeF GetTrueSize(const IViewItem& view, QSize picture)
 {
-    // Its pixels are square, and as small as the short side of those of the image.
+    // The pixels of the picture are square, and as small as the short side of those of the image.
     const double pixel =
         PixelSizeOf(view).width() / GetPixelAspect(*view.GetImageItem(), view.GetFrameIndex()).x();
     return QSizeF(picture).scaled(GetPictureSize(view), Qt::KeepAspectRatioByExpanding) * pixel;
@@ -277,7 +277,7 @@ void TPrintRenderer::DrawOnFilm(TFilmSessionWriter& job, const Field& field)
     job.WriteImageBox(image, isColor ? ColorPixels(picture) : GrayPixels(picture));
 }
 
-// The user is asked about those that haven't. They are printed as large as they fit.
+// Notes an image that has no room, for the question to the user. It is printed as large as it fits.
 bool TPrintRenderer::HasRoomForTrueSize(const Field& field, QSize picture)
 {
     constexpr double kTolerance = 1;
@@ -299,7 +299,7 @@ bool TPrintRenderer::HasRoomForTrueSize(const Field& field, QSize picture)
     return problem.isEmpty();
 }
 
-// As the user sees it: on a landscape film rows and columns have changed places.
+// The size of a field as the user sees it: on a landscape film rows and columns have changed places.
 QSize TPrintRenderer::GetFilmFieldSize(int index) const
 {
     const TPrintParam& params = m_order.params;

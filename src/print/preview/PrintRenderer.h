@@ -12,14 +12,14 @@ struct PrintOrder
     PrintFields fields; // of all pages
     int fieldCount = 1; // of a page
     TPrintParam params;
-    bool wholeImages = false; // on film, each with all its pixels
-    bool trueSize = false;    // of those
+    bool wholeImages = false; // only on film: each image is printed with all its pixels
+    bool trueSize = false;    // only for whole images
 };
 
 PrintPage GetFilmPage(const TPrintParam& params);
 
-// Turns the fields into a job, each as the preview shows it. For a thread of its own; a stop ends it with an
-// EAbort, and no job is left.
+// Turns the fields into a job, each as the preview shows it. It runs in a thread of its own. A stop ends it
+// with an EAbort, and no job is left.
 class TPrintRenderer
 {
 public:
@@ -42,7 +42,7 @@ private:
     };
     void ForEachField(const std::function<void(const Field& field)>& draw);
     void CheckStop() const;
-    // Null when it can't be rendered, which is kept for the question.
+    // Answers null when the image can't be rendered, and notes that for the question to the user.
     QImage Render(const Field& field, const std::function<QImage()>& render);
     void AskForGaps() const;
 
