@@ -5,8 +5,8 @@
 #include "export/ViewRenderer.h"
 #include "filters/framework/FilterSetting.h"
 #include "foundation/dicom/DicomUID.h"
-#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/texts/Texts.h"
@@ -14,8 +14,6 @@
 #include "platform/Exception.h"
 #include "viewer/views/StateFiles.h"
 #include "viewer/views/ViewItemCloner.h"
-
-#include <QSaveFile>
 
 namespace {
 
@@ -97,12 +95,8 @@ void TakePlace(const IViewItem& view, IViewItem& copy)
 
 void SaveText(const QString& fileName, const QByteArray& text)
 {
-    if (text.isEmpty())
-        return;
-    QSaveFile file(fileName);
-    if (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !CommitFile(file))
-        throw EStreamError(
-            QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
+    if (!text.isEmpty())
+        SaveFile(fileName, text);
 }
 
 }

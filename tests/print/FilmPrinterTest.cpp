@@ -376,16 +376,21 @@ TEST_F(FilmPrinter, FilmsAtTheFormerAddressAreFollowedToTheirEnd)
 TEST(PrintJobFile, LeavesNothingOnAFullDisk)
 {
     const QTemporaryDir folder;
-    const FullDisk disk(1000);
-    const auto write = [&] {
-        TFilmSessionWriter writer(folder.path());
-        TDataset film;
-        writer.WriteFilmBox(film, {});
-        writer.WriteImageBox(film, QByteArray(5000, 'x'));
-        writer.Finish();
-    };
-    EXPECT_THROW(write(), EInOutError);
-    EXPECT_TRUE(QDir(folder.path()).isEmpty());
+    for (const int size : {5000, 100'000}) {
+        const FullDisk disk(size / 2);
+        QString reason;
+        try {
+            TFilmSessionWriter writer(folder.path());
+            TDataset film;
+            writer.WriteFilmBox(film, {});
+            writer.WriteImageBox(film, QByteArray(size, 'x'));
+            writer.Finish();
+        } catch (const EInOutError& error) {
+            reason = error.Message();
+        }
+        EXPECT_TRUE(reason.endsWith("File too large")) << size << qPrintable(reason);
+        EXPECT_TRUE(QDir(folder.path()).isEmpty()) << size;
+    }
 }
 
 TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)

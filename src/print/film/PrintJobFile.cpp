@@ -1,6 +1,7 @@
 #include "print/film/PrintJobFile.h"
 
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/SaveFile.h"
 #include "network/messages/DicomStream.h"
 #include "platform/AnsiText.h"
@@ -293,7 +294,7 @@ QString TFilmSessionWriter::Finish()
 
 void TFilmSessionWriter::Write(QByteArrayView bytes)
 {
-    if (m_file.write(bytes.data(), bytes.size()) != bytes.size())
+    if (!WriteWhole(m_file, bytes))
         throw EInOutError(
             QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
 }

@@ -1,6 +1,6 @@
 #include "print/paper/PrinterSetupDialog.h"
 
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/link/SystemPrinters.h"
@@ -174,12 +174,7 @@ void TPBPrinterSetupDialog::SaveSetup()
     const QByteArray settings = m_setup.ToText();
     QByteArray size(4, '\0');
     qToLittleEndian(static_cast<quint32>(settings.size()), size.data());
-    const QByteArray content =
-        NameField(m_setup.printer) + NameField({}) + NameField({}) + '\0' + size + settings;
-
-    QSaveFile file(m_path);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
-        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(m_path, file.errorString()));
+    SaveFile(m_path, NameField(m_setup.printer) + NameField({}) + NameField({}) + '\0' + size + settings);
     m_type = SetupType::Saved;
 }
 
