@@ -431,7 +431,7 @@ void TDirectoryJob::SendFiles(
         throw EAbort(QStringLiteral("There is no DICOM file among them."));
     Log(QStringLiteral("Sending %1 Files").arg(images.GetCount()));
     int sent = 0;
-    images.onOutcome = [&](int index, StoreOutcome outcome) {
+    images.onOutcome = [&](int index, StoreOutcome outcome, const QString&) {
         if (outcome == StoreOutcome::Stored)
             ++sent;
         else

@@ -27,4 +27,6 @@ inline constexpr Number MailPasswordUnreadable{53306};
 inline constexpr Number RuleNamesNoStation{53703};
 inline constexpr Number LettersInPictures{54204};
 inline constexpr Number StationRefusesImages{54602};
+inline constexpr Number RefusedImage{54605};
+inline constexpr Number RefusedPicture{54606};
 }

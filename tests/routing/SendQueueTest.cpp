@@ -1,5 +1,6 @@
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "database/correct/Corrections.h"
+#include "database/records/Stations.h"
 #include "database/store/SendJobs.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -37,6 +38,12 @@ protected:
         EXPECT_TRUE(taken);
         EXPECT_FALSE(TakeJob(job));
         TJobSender(*taken).Run({});
+        return FirstJob();
+    }
+    // As the runner does it when the pause is over.
+    TSendJob TryAgain()
+    {
+        TJobSender(TakeJob(FirstJob()).value()).Run({});
         return FirstJob();
     }
 
@@ -270,14 +277,35 @@ TEST_F(SendQueue, AJobWaitsForTheDiskOfItsImages)
     EXPECT_EQ(Received().size(), 4);
 }
 
+// Also while the same job still tries another image.
 TEST_F(SendQueue, WhatTheNodeRefusesForGoodIsNotTriedAgain)
 {
     StoreStudy();
-    m_answer = [](const ReceivedImage& image) {
-        return image.sopInstanceUID == "1.2" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    TServerEntryDB station{.description = "Peer", .aeTitle = "PEER", .hostname = "127.0.0.1"};
+    SaveStation(station);
+    int refusals = 0;
+    bool isBusy = true;
+    m_answer = [&](const ReceivedImage& image) {
+        if (image.sopInstanceUID == "1.2") {
+            ++refusals;
+            return StoreStatus::CannotUnderstand;
+        }
+        return image.sopInstanceUID == "1.3" && isBusy ? kProcessingFailure : StoreStatus::Success;
     };
     m_store.AddSendJob(JobFor(m_study));
+    EXPECT_EQ(TryAgain().status, JobStatus::Pending);
+    EXPECT_EQ(TryAgain().status, JobStatus::Pending);
+    EXPECT_EQ(refusals, 1);
+
+    const TServerEntryDB before = station;
+    station.compression = 1;
+    SaveStation(station, before);
+    EXPECT_EQ(TryAgain().status, JobStatus::Failed) << "the third of three tries";
+    EXPECT_EQ(refusals, 2) << "it may take the image now";
+
+    isBusy = false;
     const TSendJob job = Try();
+    EXPECT_EQ(refusals, 3) << "the user wants it";
     EXPECT_EQ(job.status, JobStatus::Failed);
     EXPECT_TRUE(job.message.contains(QStringLiteral("#%1").arg(text::StationRefusesImages)))
         << job.message.toStdString();

@@ -48,8 +48,10 @@ Outcome SendList(const TStoreImages& list, const JobProtocol& protocol, const QS
     sender.onSent = [&sent](std::span<const JobImage> images) { sent += int(images.size()); };
     sender.Send(ImagesOf(list), stop);
     const int leftOut = int(sender.GetLeftOut().size());
-    if (sent + leftOut < list.GetCount())
-        return {false, sender.GetError().isEmpty() ? Text(text::NotAllSent) : sender.GetError()};
+    if (sent + leftOut < list.GetCount()) {
+        const QString& error = sender.GetError().isEmpty() ? sender.GetRefusal() : sender.GetError();
+        return {false, error.isEmpty() ? Text(text::NotAllSent) : error};
+    }
     if (leftOut == 0)
         return {true};
     return sent == 0 ? Outcome{false, Text(text::NothingToSendAnonymously)}

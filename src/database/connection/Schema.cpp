@@ -321,6 +321,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"uidkey", Text, 64},
             {"corrected", Integer, 0, kZero}, // since it was taken: other images are to be sent
             {"lastchecked", Integer, 0, kZero}, // image that was there when the user accepted letters in them
+            {"refused", LongText}, // images that the node won't take, and why
         }},
         {"routing", {
             kInsertDate,

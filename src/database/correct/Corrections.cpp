@@ -106,7 +106,7 @@ void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool ha
         if (!hasFiles) // a picture of a view would get the name that the images don't have
             filter.Add(QStringLiteral("COALESCE(instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
         TSqlQuery update(connection,
-            QStringLiteral("UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = ''")
+            QStringLiteral("UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = '', refused = ''")
                 + filter.Where());
         filter.BindTo(update).Exec();
     }

@@ -48,8 +48,8 @@ public:
     QDateTime creationTime = QDateTime::currentDateTime();
     // Takes the transcript of a transfer, in the thread that sends.
     std::function<void(const QString& jobText, const QString& message)> onMessage;
-    // Told of each file that was tried, in the thread that sends.
-    std::function<void(int index, StoreOutcome outcome)> onOutcome;
+    // Told of each file that was tried, in the thread that sends. The error is empty for one that is stored.
+    std::function<void(int index, StoreOutcome outcome, const QString& error)> onOutcome;
 
     // Reads the file when one of the UIDs is empty. A file that is listed already stays there once, with the
     // image that it holds now. Raises EAbort for a missing or unreadable file, and counts it.

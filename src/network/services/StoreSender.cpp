@@ -153,7 +153,7 @@ void TStoreSender::Send(const StoreProgress& progress)
         } catch (const ETransferEnded&) {
             throw;
         } catch (const Exception& error) {
-            Report(i, OutcomeOf(error));
+            Report(i, OutcomeOf(error), error.Message());
             LogError(QStringLiteral("DICOM"),
                 QStringLiteral("%1 was not sent to %2: %3").arg(path, m_place, error.Message()));
             if (firstError.isEmpty())
@@ -213,19 +213,20 @@ QString TStoreSender::CheckContexts() const
 {
     const auto images = std::views::iota(0, m_images.GetCount());
     if (m_services.Parameters().accepted.empty()) {
+        const QString error = QStringLiteral("No Presentation Contexts accepted!");
         for (const int image : images)
-            Report(image, StoreOutcome::SyntaxRefused);
-        throw EAbort(QStringLiteral("No Presentation Contexts accepted!"));
+            Report(image, StoreOutcome::SyntaxRefused, error);
+        throw EAbort(error);
     }
     if (std::ranges::any_of(images, [this](int image) { return !FindContext(image); }))
         return QStringLiteral("Some Presentation Contexts where not accepted");
     return {};
 }
 
-void TStoreSender::Report(int index, StoreOutcome outcome) const
+void TStoreSender::Report(int index, StoreOutcome outcome, const QString& error) const
 {
     if (m_images.onOutcome)
-        m_images.onOutcome(index, outcome);
+        m_images.onOutcome(index, outcome, error);
 }
 
 // Peers break off when a data set has an odd length or another encoding than was agreed on: it is written

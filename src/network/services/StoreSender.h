@@ -19,7 +19,7 @@ public:
 private:
     void RequestContexts();
     QString CheckContexts() const;
-    void Report(int index, StoreOutcome outcome) const;
+    void Report(int index, StoreOutcome outcome, const QString& error = {}) const;
     // In the stored transfer syntax, or in one that its data set can be written in; null when the node takes
     // none.
     const PresentationContext* FindContext(int index) const;

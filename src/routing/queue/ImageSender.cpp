@@ -95,25 +95,29 @@ std::vector<JobImage> TImageSender::SendPart(
         }
     }
 
-    std::vector<JobImage> refused;
+    std::vector<JobImage> inOtherSyntax;
     std::size_t tried = 0;
-    const int refusedBefore = m_refused;
-    list.onOutcome = [&](int index, StoreOutcome outcome) {
+    list.onOutcome = [&](int index, StoreOutcome outcome, const QString& error) {
         ++tried;
-        m_refused += outcome == StoreOutcome::Refused;
-        if (outcome == StoreOutcome::Stored)
+        if (outcome == StoreOutcome::Stored) {
             onSent({listed[index], 1});
-        else if (outcome == StoreOutcome::SyntaxRefused)
-            refused.push_back(*listed[index]);
-        else
+        } else if (outcome == StoreOutcome::SyntaxRefused) {
+            inOtherSyntax.push_back(*listed[index]);
+        } else if (outcome == StoreOutcome::Refused) {
+            if (m_refused.empty())
+                m_refusal = Text(text::StationRefusesImages).arg(error);
+            m_refused.push_back(*listed[index]);
+        } else {
             m_hasFailed = true;
+            NoteError(error);
+        }
     };
     try {
         list.SendAll({}, stop);
     } catch (const Exception& error) {
-        NoteError(m_refused > refusedBefore ? Text(text::StationRefusesImages).arg(error.Message())
-                                            : error.Message());
+        if (tried < listed.size() || !inOtherSyntax.empty()) // else it is noted already
+            NoteError(error.Message());
     }
     m_isNodeLost = tried < listed.size();
-    return refused;
+    return inOtherSyntax;
 }

@@ -2,7 +2,9 @@
 
 #include "database/store/FoundImages.h"
 #include "database/store/PictureFolder.h"
+#include "foundation/texts/Texts.h"
 #include "routing/Databases.h"
+#include "routing/RoutingTexts.h"
 #include "routing/queue/JobFile.h"
 
 #include <QFileInfo>
@@ -27,7 +29,9 @@ JobImages FindPictures(const TSendJob& job)
             continue;
         result.ids.push_back(number);
         const QString picture = PictureInFolder(path, number);
-        if (QFileInfo::exists(picture))
+        if (job.refused.ids.contains(number))
+            result.refused << Text(text::RefusedPicture).arg(number);
+        else if (QFileInfo::exists(picture))
             result.images.push_back({.id = number, .path = picture});
         else
             ++result.missing;
@@ -53,6 +57,11 @@ JobImages FindJobImages(const TSendJob& job)
         if (!IsOpen(job, id))
             continue;
         result.ids.push_back(id);
+        if (job.refused.ids.contains(id)) {
+            result.refused
+                << Text(text::RefusedImage).arg(image.record.seriesNumber).arg(image.instanceNumber);
+            continue;
+        }
         const auto path = locator.Find(image);
         if (path->IsResolved())
             result.images.push_back({id, path->GetFullImagePath(), image.record.sopClassUID,

@@ -20,6 +20,7 @@ struct JobImages
     std::vector<int> ids;         // of these and of those that can't be sent:
     int missing = 0;              // there is no file
     int onDiscs = 0;              // it is only on a disc
+    QStringList refused = {};     // the node doesn't take it: their names for the user
     int total = 0;                // also of what earlier tries have sent
     bool mayComeBack = false;     // those that are missing: a disk or share isn't there
 };

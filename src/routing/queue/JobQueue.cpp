@@ -18,7 +18,7 @@ namespace {
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey, corrected, lastchecked FROM ");
+    "lastsent, unsent, uidkey, corrected, lastchecked, refused FROM ");
 
 TSendJob ReadJob(const TSqlQuery& row, const QString& database)
 {
@@ -55,6 +55,7 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     job.uidKey = row.GetText(column++);
     job.isCorrected = row.GetInt(column++) != 0;
     job.lastChecked = row.GetInt(column++);
+    job.refused = RefusedImages::Unpack(row.GetText(column++));
     return job;
 }
 
@@ -102,8 +103,9 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         }
         unsent += (unsent.isEmpty() ? QString() : QStringLiteral(",")) + text;
     }
-    return {{"lastsent", lastSent}, {"unsent", unsent}, {"uidkey", job.uidKey},
-        {"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
+    return {{"lastsent", lastSent}, {"unsent", unsent}, {"refused", job.refused.Pack()},
+        {"uidkey", job.uidKey}, {"message", CutText(job.message, kMessageCharacters)},
+        {"retries", job.retries}};
 }
 
 // The key of anonymous images would tell whose they are. Jobs of rules keep it for a day, as further images
@@ -221,7 +223,7 @@ bool RestartJob(const TSendJob& job)
         protocol.compression = CompressionNow(job).value_or(protocol.compression);
     const bool isRestarted = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0, "
-        "protocol = :protocol",
+        "refused = '', protocol = :protocol",
         "status IN ('Pending', 'Failed')", {{"protocol", protocol.Pack()}});
     ++NewSendJobs();
     return isRestarted;
@@ -284,6 +286,8 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
             return {};
         }
     }
+    if (!taken.refused.ids.empty() && taken.refused.station != SettingsNow(taken))
+        taken.refused = {};
     // An anonymous patient's name follows from the real one: the node would have images under two of them.
     if (taken.isCorrected && !taken.uidKey.isEmpty())
         taken.uidKey = NextAnonymizerKey(taken.uidKey);
@@ -297,8 +301,8 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
 bool SaveJobProgress(const TSendJob& job)
 {
     return ChangeJob(job,
-        "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = "
-        ":message, retries = :retries",
+        "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, refused = :refused, uidkey = :uidkey, "
+        "messagelog = :message, retries = :retries",
         kIsSending, ProgressValues(job));
 }
 
@@ -309,7 +313,7 @@ bool FinishJob(const TSendJob& job)
     values.emplace_back("rules", kRulesOrigin);
     const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
-        "unsent = :unsent, uidkey = IIF(description STARTING WITH :rules, CAST(:uidkey AS VARCHAR(64)), ''), "
+        "unsent = :unsent, refused = :refused, uidkey = IIF(description STARTING WITH :rules, CAST(:uidkey AS VARCHAR(64)), ''), "
         "messagelog = :message, retries = :retries",
         kIsSending, values);
     if (isFinished)
@@ -321,7 +325,7 @@ bool FailJob(const TSendJob& job)
 {
     return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Failed', errors = COALESCE(errors, 0) + 1, lastsent = :lastsent, "
-        "unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
+        "unsent = :unsent, refused = :refused, uidkey = :uidkey, messagelog = :message, retries = :retries",
         kIsSending, ProgressValues(job));
 }
 
@@ -331,7 +335,8 @@ bool PostponeJob(const TSendJob& job, int minutes)
     values.emplace_back("minutes", minutes);
     return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, "
-        "lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, messagelog = :message, retries = :retries",
+        "lastsent = :lastsent, unsent = :unsent, refused = :refused, uidkey = :uidkey, messagelog = :message, "
+        "retries = :retries",
         kIsSending, values);
 }
 

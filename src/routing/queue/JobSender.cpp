@@ -2,6 +2,7 @@
 
 #include "database/correct/HeaderCorrection.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "routing/Pause.h"
@@ -10,6 +11,7 @@
 #include "routing/mail/MailSender.h"
 #include "routing/queue/ImageSender.h"
 #include "routing/queue/JobQueue.h"
+#include "routing/queue/StationProtocol.h"
 
 namespace {
 
@@ -75,6 +77,7 @@ bool TJobSender::Run(std::stop_token stop)
             result = Result::Failed;
             m_error = Text(text::NothingToSendAnonymously);
         }
+        m_refusal = TellRefused();
     } catch (const EAbort& error) {
         m_error = error.Message();
     } catch (const Exception& error) { // of the database
@@ -145,6 +148,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     };
     sender->Send(found.images, end.get_token());
     NoteProgress(); // the row has it when the try ends
+    NoteRefused(*sender);
     m_leftOut.clear();
     for (const JobImage& image : sender->GetLeftOut())
         m_leftOut.insert(image.id);
@@ -162,17 +166,44 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
             Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
     if (found.mayComeBack)
         return Result::TryAgain;
-    // Whether no image was only refused for now.
-    const bool isOver =
-        int(m_sent.size() + m_leftOut.size()) + absent + sender->CountHopeless() + sender->CountRefused()
-        >= int(m_ids.size());
-    if (isOver && sender->CountRefused() == 0)
+    const auto isRefused = [this](int id) { return m_job.refused.ids.contains(id); };
+    const auto refused = std::ranges::count_if(m_ids, isRefused);
+    if (int(m_sent.size() + m_leftOut.size() + refused) + absent + sender->CountHopeless()
+        >= int(m_ids.size()))
         return Result::Failed;
-    const auto refused = std::ranges::find_if(
-        found.images, [this](const JobImage& image) { return !m_sent.contains(image.id); });
-    if (!m_job.protocol.anonymize && refused != found.images.end() && WasCorrected(*refused))
-        m_error = Text(text::StationKnowsEarlierName) + u' ' + m_error;
-    return isOver ? Result::Failed : Result::TryAgain;
+    const auto failed = std::ranges::find_if(found.images,
+        [&](const JobImage& image) { return !m_sent.contains(image.id) && !isRefused(image.id); });
+    if (failed != found.images.end())
+        m_error = Explain(m_error, *failed);
+    return Result::TryAgain;
+}
+
+QString TJobSender::Explain(const QString& error, const JobImage& image) const
+{
+    return !m_job.protocol.anonymize && WasCorrected(image)
+        ? Text(text::StationKnowsEarlierName) + u' ' + error
+        : error;
+}
+
+void TJobSender::NoteRefused(const TSender& sender)
+{
+    if (sender.GetRefused().empty())
+        return;
+    if (m_job.refused.ids.empty())
+        m_job.refused = {
+            .reason = Explain(sender.GetRefusal(), sender.GetRefused()[0]), .station = SettingsNow(m_job)};
+    for (const JobImage& image : sender.GetRefused())
+        m_job.refused.ids.insert(image.id);
+}
+
+QString TJobSender::TellRefused() const
+{
+    if (m_job.refused.ids.empty())
+        return {};
+    const QStringList images = FindJobImages(m_job).refused;
+    return images.empty() ? QString()
+                          : QStringLiteral("%1 (%2)").arg(
+                              m_job.refused.reason, JoinFirst(images).replace(u'\n', QStringLiteral("; ")));
 }
 
 void TJobSender::NoteProgress()
@@ -201,13 +232,16 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     }
     if (isStopped)
         return [this] { return PostponeJob(m_job, 0); };
-    m_job.message = m_error.trimmed();
-    if (const int sent = CountSent(); sent > 0)
-        m_job.message = Text(text::ImagesSent).arg(sent).arg(m_total) + QStringLiteral(". ") + m_job.message;
     // When node and images are back after more tries than the job has, those begin anew.
     m_job.retries = m_isOutOfReach || m_job.retries < m_job.maxRetries ? m_job.retries + 1 : 1;
     const int mostRetries = m_isOutOfReach ? std::max(m_job.maxRetries, kTriesOfLostNode) : m_job.maxRetries;
-    if (result == Result::Failed || m_job.retries >= mostRetries)
+    const bool isOver = result == Result::Failed || m_job.retries >= mostRetries;
+    const int sent = CountSent();
+    QStringList message{sent > 0 ? Text(text::ImagesSent).arg(sent).arg(m_total) + u'.' : QString(),
+        m_error.trimmed(), isOver ? m_refusal : QString()};
+    message.removeAll(QString());
+    m_job.message = message.join(u' ');
+    if (isOver)
         return [this] { return FailJob(m_job); };
     return [this] { return PostponeJob(m_job, PauseAfter(m_job.retries)); };
 }

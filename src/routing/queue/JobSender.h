@@ -1,6 +1,6 @@
 #pragma once
 
-#include "routing/queue/JobImages.h"
+#include "routing/queue/Sender.h"
 
 #include <chrono>
 #include <stop_token>
@@ -26,6 +26,11 @@ private:
     Result Send(const std::stop_token& stop);
     Result SendImages(const JobImages& found, const std::stop_token& stop);
     void NoteProgress();
+    void NoteRefused(const TSender& sender);
+    // What the station won't take, with its reason. Empty when it is nothing.
+    QString TellRefused() const;
+    // With a hint when the station may know the image under an earlier name.
+    QString Explain(const QString& error, const JobImage& image) const;
     int CountSent() const { return m_sentBefore + int(m_sent.size()); } // in all tries
     // False when the images were corrected.
     bool SaveProgress();
@@ -39,6 +44,7 @@ private:
     int m_total = 0;         // images of the job
     int m_sentBefore = 0;
     QString m_error;
+    QString m_refusal; // what the station won't take at all
     bool m_isNodeLost = false;
     bool m_isOutOfReach = false; // the node, or the disk of the images
     std::chrono::steady_clock::time_point m_saved;

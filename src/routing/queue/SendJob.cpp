@@ -63,3 +63,26 @@ QString JobProtocol::Marks() const
         marks << QStringLiteral("A");
     return marks.isEmpty() ? QString() : u'[' + marks.join(QStringLiteral(", ")) + QStringLiteral("] ");
 }
+
+QString RefusedImages::Pack() const
+{
+    if (ids.empty())
+        return {};
+    QStringList numbers;
+    for (const int id : ids)
+        numbers << QString::number(id);
+    return QStringList{station, reason.simplified(), numbers.join(u',')}.join(u'\n');
+}
+
+RefusedImages RefusedImages::Unpack(const QString& text)
+{
+    const QStringList lines = text.split(u'\n');
+    RefusedImages refused;
+    if (lines.size() != 3)
+        return refused;
+    refused.station = lines[0];
+    refused.reason = lines[1];
+    for (const QString& id : lines[2].split(u','))
+        refused.ids.insert(id.toInt());
+    return refused;
+}

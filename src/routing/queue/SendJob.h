@@ -3,6 +3,8 @@
 
 #include "interfaces/DataBase.h"
 
+#include <set>
+
 enum class JobStatus
 {
     Pending,
@@ -42,6 +44,20 @@ struct JobProtocol
     bool operator==(const JobProtocol&) const = default;
 };
 
+// Images that the node refuses for good.
+struct RefusedImages
+{
+    std::set<int> ids = {};
+    QString reason = {};  // of the first one, as the user reads it
+    QString station = {}; // its settings when it refused them: with others it may take them
+
+    // A text for the job's row, empty without images.
+    QString Pack() const;
+    static RefusedImages Unpack(const QString& text);
+
+    bool operator==(const RefusedImages&) const = default;
+};
+
 using JobTarget = std::pair<QString, int>; // host and port; for all mail the same
 
 struct TSendJob
@@ -69,6 +85,7 @@ struct TSendJob
     // What earlier tries have done: ids of image rows.
     int lastSent = 0;         // the node has all up to this one, but
     std::vector<int> unsent;  // not these
+    RefusedImages refused;    // are tried again only when the user restarts the job or changes the station
     QString uidKey;           // replaces the UIDs of anonymous images alike in all tries
     bool isCorrected = false; // its images were, since the last try began
 

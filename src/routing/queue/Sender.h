@@ -18,11 +18,12 @@ public:
     // stop.
     virtual void Send(std::span<const JobImage> images, const std::stop_token& stop) = 0;
 
-    const QString& GetError() const { return m_error; } // the first one
+    const QString& GetError() const { return m_error; } // the first one, apart from refusals
     // How many images can't be read or prepared: another try won't help them.
     int CountHopeless() const { return m_hopeless; }
-    // How many images the station has refused for good.
-    int CountRefused() const { return m_refused; }
+    // What the station will never take, and what it said of the first one.
+    const std::vector<JobImage>& GetRefused() const { return m_refused; }
+    const QString& GetRefusal() const { return m_refusal; }
     // Documents that stay here, since they can't be anonymous. No other try sends them.
     const std::vector<JobImage>& GetLeftOut() const { return m_leftOut; }
     bool IsNodeLost() const { return m_isNodeLost; }
@@ -39,7 +40,8 @@ protected:
 
     QString m_error;
     int m_hopeless = 0;
-    int m_refused = 0;
+    std::vector<JobImage> m_refused;
+    QString m_refusal;
     std::vector<JobImage> m_leftOut;
     bool m_isNodeLost = false;
 };

@@ -22,6 +22,17 @@ bool MayBeNameOf(const QString& host, const TServerEntryDB& station)
         || addresses.contains(QHostAddress(NormalizeIPv4(station.hostname).value_or(QString())));
 }
 
+std::optional<TServerEntryDB> StationOf(const TSendJob& job)
+{
+    const StationProtocol protocol =
+        job.protocol.isEmail ? StationProtocol::DicomEmail : StationProtocol::Dicom;
+    for (const TServerEntryDB& station : LoadStations())
+        if (station.protocol == protocol
+            && station.aeTitle.trimmed().compare(job.aeTitle.trimmed(), Qt::CaseInsensitive) == 0)
+            return station;
+    return {};
+}
+
 }
 
 JobProtocol ProtocolOf(const TServerEntryDB& station)
@@ -38,13 +49,16 @@ QString HostOf(const TServerEntryDB& station)
 
 std::optional<int> CompressionNow(const TSendJob& job)
 {
-    const StationProtocol protocol =
-        job.protocol.isEmail ? StationProtocol::DicomEmail : StationProtocol::Dicom;
-    for (const TServerEntryDB& station : LoadStations())
-        if (station.protocol == protocol
-            && station.aeTitle.trimmed().compare(job.aeTitle.trimmed(), Qt::CaseInsensitive) == 0)
-            return station.compression;
-    return {};
+    const std::optional<TServerEntryDB> station = StationOf(job);
+    return station ? std::optional(station->compression) : std::nullopt;
+}
+
+QString SettingsNow(const TSendJob& job)
+{
+    const std::optional<TServerEntryDB> station = StationOf(job);
+    return station
+        ? QStringLiteral("%1:%2 %3").arg(HostOf(*station)).arg(station->port).arg(ProtocolOf(*station).Pack())
+        : QString();
 }
 
 JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port)
