@@ -145,6 +145,7 @@ TEST(Search, TypedDatesAreThoseOfTheUsersLanguage)
         {"de_DE", "20101012", QDate(2010, 10, 12)},
         {"de_DE", "01.02.0070", {}},
         {"ar_EG", "\u0661/\u0662/\u0661\u0669\u0667\u0660", day},
+        {"ff_Adlm_GN", "\U0001E951-\U0001E952-\U0001E951\U0001E959\U0001E957\U0001E950", day},
         {"de_DE", "1.2.70", {}},
         {"de_DE", "soon", {}},
     };

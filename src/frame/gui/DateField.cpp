@@ -59,10 +59,11 @@ QDate ParseTypedDate(const QString& text)
     // The usual form may name the month: "1 Feb 1970".
     if (const QDate date = QLocale().toDate(text.trimmed(), DisplayDateFormat()); IsPossible(date))
         return date;
-    QString plain = text;
-    for (QChar& character : plain) // digits of any script
-        if (character.digitValue() >= 0)
-            character = QChar(u'0' + character.digitValue());
+    QString plain;
+    for (const char32_t character : text.toUcs4()) { // digits of any script
+        const int digit = QChar::digitValue(character);
+        plain += digit < 0 ? QChar(u' ') : QChar(u'0' + digit);
+    }
     static const QRegularExpression signs(QStringLiteral("[^0-9]+"));
     const QStringList parts = plain.split(signs, Qt::SkipEmptyParts);
     const QString order = OrderOfParts();
