@@ -312,6 +312,50 @@ TEST_F(SendQueue, WhatTheNodeRefusesForGoodIsNotTriedAgain)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.3", "1.4"}));
 }
 
+// By a correction, while all that is the patient's is sent. The others' images had come first.
+TEST_F(SendQueue, AStudyThatIsMovedMeanwhileGoesWithThePatientWhoseItIs)
+{
+    const PatientIdentity jane{.id = "7", .name = "Doe^Jane"};
+    const PatientIdentity ann{.id = "8", .name = "Roe^Ann"};
+    const auto store = [this](const PatientIdentity& patient, const QString& study) {
+        for (const char* number : {".1", ".2"})
+            Store({.patientName = patient.name,
+                .patientID = patient.id,
+                .study = study,
+                .series = study + ".9",
+                .instance = study + number});
+    };
+    const auto move = [](const PatientIdentity& from, const QString& study, const PatientIdentity& to) {
+        TCorrection().MoveStudy(
+            FindStudy({.patient = from, .studyInstanceUID = study}), FindPatient({.patient = to}));
+    };
+    store(ann, "1");
+    store(ann, "2");
+    store(jane, "3");
+    store(jane, "4");
+    store(ann, "5");
+    bool isBusy = true;
+    std::function<void()> correct = [&] { move(ann, "1", jane); };
+    m_answer = [&](const ReceivedImage& image) {
+        if (correct)
+            std::exchange(correct, nullptr)();
+        return image.sopInstanceUID == "4.2" && isBusy ? kProcessingFailure : StoreStatus::Success;
+    };
+    m_store.AddSendJob(JobFor({.patient = jane}));
+    EXPECT_EQ(TryAgain().status, JobStatus::Pending) << "while it is sent";
+    EXPECT_EQ(TryAgain().status, JobStatus::Pending) << "4.2 is missing";
+    EXPECT_TRUE(Received().contains("1.1"));
+    isBusy = false;
+    move(ann, "2", jane);
+    correct = [&] { move(jane, "4", ann); };
+    while (FirstJob().status == JobStatus::Pending)
+        TryAgain();
+    QStringList received = Received();
+    received.removeDuplicates();
+    EXPECT_EQ(received, (QStringList{"1.1", "1.2", "2.1", "2.2", "3.1", "3.2", "4.1"})) << "4.1 left before";
+    EXPECT_EQ(FirstJob().status, JobStatus::Finished);
+}
+
 TEST_F(SendQueue, NeverFinishesWithoutAnImage)
 {
     StoreStudy();

@@ -8,6 +8,7 @@
 #include "database/correct/StudyOwner.h"
 #include "database/records/RJournal.h"
 #include "database/store/ImageRows.h"
+#include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/identity/IDService.h"
@@ -110,6 +111,7 @@ void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool ha
                 + filter.Where());
         filter.BindTo(update).Exec();
     }
+    ++CorrectedSendJobs();
 }
 
 // An empty UID stands for orders of all that is the patient's.
@@ -385,6 +387,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
                     .Bind("target", target.id)
                     .Bind("study", study.id)
                     .Exec();
+            SendAgain(connection, task.images, false); // by jobs that send all that is the target's
         }
         TSqlQuery(connection,
             "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "

@@ -114,3 +114,9 @@ std::atomic<int>& NewSendJobs()
     static std::atomic<int> count = 0;
     return count;
 }
+
+std::atomic<int>& CorrectedSendJobs()
+{
+    static std::atomic<int> count = 0;
+    return count;
+}

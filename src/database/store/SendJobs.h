@@ -19,3 +19,6 @@ QSet<QString> FindWaitingStudies(const IConnection& connection);
 // Counts the jobs that this program has added or restarted: who works off the queue needn't ask the database
 // all the time.
 std::atomic<int>& NewSendJobs();
+// Counts how often corrections by this program have changed what jobs send: asking the database before each
+// image would take longer than sending it.
+std::atomic<int>& CorrectedSendJobs();

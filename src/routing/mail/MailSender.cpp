@@ -167,6 +167,8 @@ void TMailSender::SendMail(const std::stop_token& stop)
 
 bool TMailSender::Give(const QString& file, const std::stop_token& stop)
 {
+    if (!mayLeave())
+        return false;
     bool isAnswered = false;
     for (const Account& account : m_accounts) {
         const MailAddresses addresses{account.address, m_address};

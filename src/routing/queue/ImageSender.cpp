@@ -113,11 +113,11 @@ std::vector<JobImage> TImageSender::SendPart(
         }
     };
     try {
-        list.SendAll({}, stop);
+        list.SendAll([this](const QString&, int, int) { return mayLeave(); }, stop);
     } catch (const Exception& error) {
         if (tried < listed.size() || !inOtherSyntax.empty()) // else it is noted already
             NoteError(error.Message());
     }
-    m_isNodeLost = tried < listed.size();
+    m_isNodeLost = tried < listed.size() && !stop.stop_requested();
     return inOtherSyntax;
 }

@@ -306,6 +306,13 @@ bool SaveJobProgress(const TSendJob& job)
         kIsSending, ProgressValues(job));
 }
 
+bool IsStillTaken(const TSendJob& job)
+{
+    TSqlQuery query(GetConnection(job.database),
+        QStringLiteral("SELECT id FROM dicsendjob WHERE id = :id AND ") + QLatin1String(kIsSending));
+    return query.Bind("id", job.id).ExecFirst();
+}
+
 // Documents may have stayed here. Further images of the study may come, and theirs is another job.
 bool FinishJob(const TSendJob& job)
 {

@@ -40,6 +40,7 @@ std::optional<TSendJob> TakeJob(const TSendJob& job);
 
 // These change a job that was taken. False when its images were corrected since: then it has to begin anew.
 bool SaveJobProgress(const TSendJob& job);
+bool IsStillTaken(const TSendJob& job); // changes nothing
 bool FinishJob(const TSendJob& job);
 bool FailJob(const TSendJob& job); // for good, until the user restarts it
 // It waits again for so many minutes.

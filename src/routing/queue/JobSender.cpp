@@ -1,6 +1,7 @@
 #include "routing/queue/JobSender.h"
 
 #include "database/correct/HeaderCorrection.h"
+#include "database/store/SendJobs.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -113,7 +114,10 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
     }
     std::optional<int> lastTried;
     for (;;) {
+        m_corrections = CorrectedSendJobs();
         const JobImages found = FindJobImages(m_job);
+        if (!IsInForce()) // others may be among them, whose letters nobody has seen
+            return Result::TryAgain;
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));
         if (std::ranges::includes(m_leftOut, found.ids))
@@ -145,6 +149,12 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
             m_job.protocol.isEmail || std::chrono::steady_clock::now() - m_saved > kSavePause;
         if (isToSave && !SaveProgress())
             end.request_stop();
+    };
+    sender->mayLeave = [this, &end] {
+        const int corrections = CorrectedSendJobs();
+        if (std::exchange(m_corrections, corrections) != corrections && !IsInForce())
+            end.request_stop();
+        return !end.stop_requested();
     };
     sender->Send(found.images, end.get_token());
     NoteProgress(); // the row has it when the try ends
@@ -221,6 +231,16 @@ bool TJobSender::SaveProgress()
     } catch (const Exception& error) {
         LogWarning(kSource, error.Message());
         return true; // the next one will tell
+    }
+}
+
+bool TJobSender::IsInForce() const
+{
+    try {
+        return IsStillTaken(m_job);
+    } catch (const Exception& error) {
+        LogWarning(kSource, error.Message());
+        return true; // what is written at the end will tell
     }
 }
 

@@ -32,8 +32,9 @@ private:
     // With a hint when the station may know the image under an earlier name.
     QString Explain(const QString& error, const JobImage& image) const;
     int CountSent() const { return m_sentBefore + int(m_sent.size()); } // in all tries
-    // False when the images were corrected.
+    // Both are false when the images were corrected.
     bool SaveProgress();
+    bool IsInForce() const;
     // What the row says from now on, unless the images were corrected.
     std::function<bool()> Conclude(Result result, bool isStopped);
 
@@ -44,7 +45,8 @@ private:
     int m_total = 0;         // images of the job
     int m_sentBefore = 0;
     QString m_error;
-    QString m_refusal; // what the station won't take at all
+    QString m_refusal;     // what the station won't take at all
+    int m_corrections = 0; // by this program, up to now
     bool m_isNodeLost = false;
     bool m_isOutOfReach = false; // the node, or the disk of the images
     std::chrono::steady_clock::time_point m_saved;

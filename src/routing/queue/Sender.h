@@ -11,6 +11,10 @@ class TSender
 public:
     virtual ~TSender() = default;
 
+    // Asked before images leave, as they may have been corrected since the sending began. After a "no", which
+    // also stops the sending, nothing more leaves.
+    std::function<bool()> mayLeave = [] { return true; };
+
     // Told of the images that have arrived together, in the calling thread.
     std::function<void(std::span<const JobImage> images)> onSent;
 
