@@ -1,10 +1,11 @@
-// Whose images the user hands on.
+// The patients whose images the user hands on.
 #pragma once
 
 #include "foundation/identity/ImagedPatient.h"
 
-// Hours may lie between the choice of images and the moment when they leave: somebody may have corrected them
-// meanwhile, or given a study to another patient.
+// Knows of which patients the user has agreed to hand on images. Hours may lie between the choice of images
+// and the moment when they leave: somebody may have corrected them meanwhile, or given a study to another
+// patient.
 class TAgreedPatients
 {
 public:
@@ -13,8 +14,8 @@ public:
     {
     }
 
-    // Asks about each patient whom the user hasn't named, once. False when his images stay here. From any
-    // thread.
+    // Asks once about each patient whom the user hasn't named. False when his images stay here. Any thread
+    // may call it.
     bool MayLeave(const ImagedPatient& patient);
 
 private:
@@ -22,5 +23,5 @@ private:
     std::vector<ImagedPatient> m_refused;
 };
 
-// As the user reads them, in one line.
+// The names of the patients as the user reads them, in one line.
 QString NamePatients(const std::vector<ImagedPatient>& patients);

@@ -20,18 +20,18 @@ namespace {
 
 constexpr int kFilesAtOnce = 256;
 
-// A record with those below it.
+// A record of the directory with the records below it.
 struct Node
 {
     using Place = std::tuple<QString, std::int64_t, std::int64_t, QString, QString>;
 
-    QString key; // what has the same belongs to it
-    Place place; // among its neighbours
+    QString key; // objects with the same key belong to the record
+    Place place; // the order among its neighbours
     std::unique_ptr<TDataset> record;
     std::vector<Node> children{};
 };
 
-// Patients aren't known by a text.
+// The UID by which a study or series is known. Records of other levels have none here.
 QString KeyOf(const TDataset& object, RecordLevel level)
 {
     switch (level) {
@@ -44,7 +44,7 @@ QString KeyOf(const TDataset& object, RecordLevel level)
     }
 }
 
-// A number that is none counts as 0.
+// By what records of one level are sorted. A number that can't be read counts as 0.
 Node::Place PlaceOf(const TDataset& object, RecordLevel level)
 {
     switch (level) {
@@ -101,14 +101,14 @@ public:
     const std::vector<Node>& Patients() const { return m_patients; }
     const std::vector<ImagedPatient>& PatientNames() const { return m_names; }
 
-    // Hands over the records: the directory is empty afterwards.
+    // Writes the file. The directory hands over its records, and is empty afterwards.
     void Save(const QString& fileName, TDicomObject& object, const DicomWriteOptions& options)
     {
         std::vector<Links> links;
         TDataset& data = object.Data();
         AppendRecords(data.MakeSequence(tag::DirectoryRecordSequence), std::exchange(m_patients, {}), links);
 
-        // Records name each other by their places in the file: these are known when it is written.
+        // Records name each other by their places in the file, which a first draft of it tells.
         QBuffer draft;
         draft.open(QIODevice::ReadWrite);
         object.SaveToStreamAs(draft, QLatin1String(syntax::ExplicitLittleEndian), options);
@@ -133,14 +133,14 @@ public:
     }
 
 private:
-    // Numbers of records; -1 for none.
+    // The numbers of the records that a record names; -1 for none.
     struct Links
     {
         int next = -1;
         int lower = -1;
     };
 
-    // Each is followed by those below it. Answers the first.
+    // Appends each record, followed by those below it. Answers the number of the first one.
     static int AppendRecords(TSequence& records, std::vector<Node> nodes, std::vector<Links>& links)
     {
         const int first = records.GetCount();
@@ -168,16 +168,16 @@ private:
     }
 
     std::vector<Node> m_patients;
-    std::vector<ImagedPatient> m_names; // their places are the keys of the nodes
+    std::vector<ImagedPatient> m_names; // a patient's place in this list is the key of his node
 };
 
-// As other programs name it, seen from the folder.
+// The name of the file in a directory: its path from the folder.
 QString FileIDOf(const QDir& folder, const QString& path)
 {
     return folder.relativeFilePath(path).replace(u'/', u'\\');
 }
 
-// Files without a name of their own can't be told from others.
+// Null when the file can't be read, and when it has no UID by which others could name it.
 std::unique_ptr<TDicomObject> ReadHeader(const QString& path)
 {
     try {
@@ -192,7 +192,7 @@ std::unique_ptr<TDicomObject> ReadHeader(const QString& path)
     }
 }
 
-// Reads some files at once, and lets their headers go before the next ones come.
+// Reads a number of files at once, and releases their headers before it reads the next ones.
 Directory ReadFiles(const TStoreImages& files, const QDir& folder, DicomDirResult& result)
 {
     Directory directory;
@@ -217,7 +217,7 @@ Directory ReadFiles(const TStoreImages& files, const QDir& folder, DicomDirResul
     return directory;
 }
 
-// A line break in a text would begin a section of its own.
+// Line breaks are taken out of the value: what follows one could begin a section of its own.
 QString Line(const char* key, const QString& value)
 {
     return QLatin1String(key) + u'=' + OneLine(value);
@@ -252,7 +252,7 @@ QStringList MakeSummary(const std::vector<Node>& patients, const QString& instit
     return lines;
 }
 
-// The summary is for people only: a disc is complete without it.
+// Writes the summary for people. When that fails it is only logged: a disc is complete without it.
 void SaveSummary(const QString& fileName, const QStringList& lines)
 {
     try {

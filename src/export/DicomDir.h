@@ -13,18 +13,18 @@ struct DicomDirOptions
     QString descriptorFile{};
     QString descriptorCharacterSet{};
     bool explicitLengths = true; // else sequences and items end with delimiters
-    // With it, Patient.cd tells the patient and the studies beside the directory.
+    // When it is given, a file Patient.cd beside the directory tells the patient and the studies.
     std::optional<QString> institution{};
 };
 
 struct DicomDirResult
 {
     std::int64_t size = 0;                 // bytes of the listed files and of the directory
-    QStringList unreadableFiles{};         // that are missing in the directory: the user must be told
-    std::vector<ImagedPatient> patients{}; // of whom it names images
+    QStringList unreadableFiles{};         // these are missing in the directory: the user must be told
+    std::vector<ImagedPatient> patients{}; // the directory names images of theirs
 };
 
-// Writes DICOMDIR into the folder, in place of an old one. Files are found by their paths from that folder.
-// Without a readable file nothing is written. Raises when the directory can't be written.
+// Writes the file DICOMDIR into the folder, in place of an old one. It names the files by their paths from
+// that folder. When none of them can be read nothing is written. Raises when the directory can't be written.
 DicomDirResult WriteDicomDir(
     const TStoreImages& files, const QString& folder, const DicomDirOptions& options = {});

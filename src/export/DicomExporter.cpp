@@ -17,7 +17,7 @@
 
 namespace {
 
-// Why the view can't be exported at all; empty when it can.
+// Tells why the view can't be exported at all; empty when it can.
 QString FindObstacle(const IViewItem* view)
 {
     const auto item = view ? view->GetDataItem() : nullptr;
@@ -46,7 +46,7 @@ QString FindRenderingObstacle(const IViewItem& view, const ViewParts& parts = {}
         return QStringLiteral("Export of multiframe images is not supported.");
     if (!view.FindFilterSetting(filterid::Transformation))
         return QStringLiteral("LTranformFilterSettings not found on source source view item.");
-    if (parts.isCovered && !parts.NeedGreys()) // nothing covered may leave, whatever the image is
+    if (parts.isCovered && !parts.NeedGreys()) // what a shutter covers must not leave, whatever the image is
         return {};
     if (pixels.bitsAllocated <= 8)
         return QStringLiteral("Source pixel data in 8 bit is not supported.");
@@ -74,7 +74,8 @@ std::unique_ptr<TDicomObject> LoadSource(IDataItem& item)
     return object;
 }
 
-// Measurements remember what their file holds: those of the copy have another file.
+// Measurements remember what their companion file holds. Those of the copy get new ones, since they will have
+// another file.
 std::shared_ptr<IViewItem> CopyView(const std::shared_ptr<IViewItem>& view)
 {
     auto copy = TViewItemCloner::CloneViewItem(view);
@@ -86,7 +87,8 @@ std::shared_ptr<IViewItem> CopyView(const std::shared_ptr<IViewItem>& view)
     return copy;
 }
 
-// The copy shows the whole image. What is left for the companion file is what the user chose.
+// Gives the copy the zoom and place of the view. It had shown the whole image, but the companion file shall
+// hold what the user chose.
 void TakePlace(const IViewItem& view, IViewItem& copy)
 {
     if (const auto place = view.FindFilterSetting(filterid::Transformation))

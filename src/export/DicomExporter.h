@@ -10,32 +10,34 @@ struct DicomExportResult
     std::unique_ptr<TDicomObject> object; // never null
     QString sopInstanceUID{};
     QString seriesInstanceUID{};
-    // The pixels were rendered anew, and the object has a UID of its own. Else it is the source's copy.
+    // The pixels were rendered anew, and the object has a UID of its own. Else the object is a copy of the
+    // source.
     bool pixelDataModified = false;
 
-    // What the user chose in the view and drew there, as far as it isn't in the object: as its companion
-    // files hold it; empty when nothing is left.
+    // The content of the companion files: what the user chose in the view and drew there, as far as it isn't
+    // in the object. Empty when nothing is left for them.
     QByteArray viewSettings{};
     QByteArray measurements{};
 
-    // Write no file for an empty text. Raise when it can't be written.
+    // Both write no file when the text is empty, and raise when the file can't be written.
     void SaveViewSettingsToFile(const QString& fileName) const;
     void SaveMeasurementsToFile(const QString& fileName) const;
 };
 
-// Main thread, or another when nobody else has the view's image. The user's view never changes.
+// Exports views, which stay as they are. The main thread does it; another one may when nobody else has the
+// view's image.
 class TDicomExporter
 {
 public:
-    // Whether an export with these options renders new pixels. Then the image needs a series UID of its own
-    // (TUidMapper); else it keeps the source's.
+    // Whether an export with these options renders new pixels. Then the image needs a new series UID
+    // (TUidMapper), else it keeps that of the source.
     static bool PixelDataNeedsModification(const IViewItem& view, const DicomExportOptions& options);
 
-    // Raises with a text for the user when the view can't be exported. An empty series UID, and one for
-    // pixels that need no change, leave that of the source.
+    // Raises with a text for the user when the view can't be exported. The series UID of the source stays
+    // when the given one is empty, and when no new pixels are rendered.
     static DicomExportResult ExportImage(const std::shared_ptr<IViewItem>& view,
         const QString& seriesInstanceUID, const DicomExportOptions& options);
 
-    // Why no new pixels can be rendered from the view; empty when they can.
+    // Tells why no new pixels can be rendered from the view; empty when they can.
     static QString ValidateViewItem(const std::shared_ptr<IViewItem>& view);
 };

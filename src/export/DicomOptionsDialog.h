@@ -7,7 +7,7 @@
 class QCheckBox;
 class QComboBox;
 
-// What of the displayed images goes into exported DICOM files. Changes hold until the program ends.
+// Asks what of the displayed images goes into exported DICOM files. Changes hold until the program ends.
 class TDICOMExportOptionsDialog : public QDialog
 {
     Q_OBJECT

@@ -9,7 +9,7 @@ namespace {
 struct RecordElement
 {
     DicomTag tag;
-    bool always = false; // also when it is empty
+    bool always = false; // the record has the element also when it is empty
     const char* missing = "";
 };
 
@@ -55,7 +55,8 @@ constexpr RecordElement kPlan[] = {{tag::InstanceNumber, true, "0"}, {tag::RTPla
 constexpr RecordElement kTreatment[] = {
     {tag::InstanceNumber, true, "0"}, {tag::TreatmentDate, true}, {tag::TreatmentTime, true}};
 
-// By the part of the SOP class that all storage classes have before it. The first that fits counts.
+// The type of a record by the SOP class of its file, without the part that all storage classes begin with.
+// The first row that fits counts.
 struct FileType
 {
     const char* sopClass;
@@ -96,7 +97,7 @@ const RecordType& FindType(const TDataset& object, RecordLevel level)
     })->type;
 }
 
-// Of the contents of a report only what describes its title.
+// Leaves of the contents of a report only what describes its title.
 void KeepTitle(TDataset& record)
 {
     TSequence* contents = record.GetSequence(tag::ContentSequence);
@@ -115,7 +116,7 @@ void PutOneLine(TDataset& record, std::unique_ptr<TElement> element)
         added.SetAsString(OneLine(added.GetAsString()));
 }
 
-// The last of those who verified a report.
+// The report may have been verified by several people: the last time counts.
 void PutVerificationTime(const TDataset& report, TDataset& record)
 {
     const TSequence* observers = report.GetSequence(tag::VerifyingObserverSequence);
@@ -126,7 +127,7 @@ void PutVerificationTime(const TDataset& report, TDataset& record)
         record.SetString(tag::VerificationDateTime, last);
 }
 
-// Not every modality fills in when the study was.
+// Not every modality fills in the date of the study: then another date stands for it.
 QString FindDate(const TDataset& object)
 {
     for (const DicomTag tag : {tag::StudyDate, tag::SeriesDate, tag::AcquisitionDate, tag::ContentDate})

@@ -11,7 +11,7 @@ enum class RecordLevel
     File
 };
 
-// Line breaks and other control characters become blanks.
+// Makes blanks of line breaks and other control characters.
 QString OneLine(QString text);
 
 // The type of a file's record follows from its SOP class. Readers expect some values even where the object

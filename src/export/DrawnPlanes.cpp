@@ -8,9 +8,9 @@
 
 namespace {
 
-constexpr double kUsualScreen = 1024; // pixels on which the whole image is seen
+constexpr double kUsualScreen = 1024; // a screen shows the whole image on so many pixels
 
-// Elements of the first overlay group; the others follow in steps.
+// The first overlay group. The others follow in even steps.
 constexpr DicomTag kFirstGroup = 0x60000000;
 constexpr DicomTag kEndOfGroups = 0x60200000;
 constexpr DicomTag kGroupStep = 0x00020000;
@@ -74,7 +74,8 @@ void CoverOverlays(TDataset& image, const QRect& uncovered)
         const QPoint origin(
             int(image.GetInt(group + kOrigin, 1, 1)) - 1, int(image.GetInt(group + kOrigin, 1, 0)) - 1);
         QByteArray bits = data->GetRawData();
-        for (std::int64_t i = 0; i < bits.size() * std::int64_t{8}; ++i) // there may be several frames
+        // The bits of all frames follow each other.
+        for (std::int64_t i = 0; i < bits.size() * std::int64_t{8}; ++i)
             if (!uncovered.contains(origin + QPoint(int(i % columns), int(i % pixels / columns))))
                 bits[i / 8] = static_cast<char>(bits[i / 8] & ~(1 << i % 8));
         data->SetRawData(std::move(bits));
@@ -97,7 +98,8 @@ QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orien
     drawing.fill(Qt::black);
     QPainter painter(&drawing);
     for (Graphic graphic : graphics) {
-        if (graphic.kind->settle) // letters of few pixels are rounded, and would leave a small image
+        // Letters of few pixels are rounded, so that they could stick out of a small image.
+        if (graphic.kind->settle)
             graphic.kind->settle(context, graphic);
         TakePlaces(context, PaintGraphic(painter, context, graphic, GraphicLook::Printed));
     }

@@ -10,22 +10,22 @@ class IViewItem;
 class TDataset;
 class TDicomObject;
 
-// In the size of the turned image, white on black.
+// Draws the graphics white on black, in the size of the turned image.
 QImage DrawGraphics(IViewItem& view, const std::vector<Graphic>& graphics, Orientation orientation);
 
-// Overlays may lie in spare bits of the pixels. They get data of their own, so that others can take the place
-// of the pixels.
+// Overlays may lie in spare bits of the pixels. This gives them data of their own, so that the pixels can be
+// replaced.
 void SeparateOverlays(TDicomObject& image);
 
-// Nothing of the image's overlays is left outside this part of its pixels.
+// Clears the overlays of the image outside this part of it.
 void CoverOverlays(TDataset& image, const QRect& uncovered);
 
 // The label of overlays that hold nothing but lines and results: they name nobody.
 inline constexpr QLatin1String kMeasurementsLabel("KORVU MEASUREMENTS");
-// Whether somebody has typed a text among these.
+// Whether the graphics have a text that somebody has typed.
 bool HasTypedText(const std::vector<Graphic>& graphics);
 
-// Takes the first overlay group that is free; false when there is none.
+// Adds the drawing as an overlay, in the first group that is free. False when none is.
 bool PutOverlay(TDataset& image, const QImage& drawing, const QString& label = {});
 
 // Writes the drawing into the 16-bit pixels, with an edge of so many pixels around it.

@@ -6,12 +6,12 @@
 
 class IDataItem;
 
-// After the patient, "Doe,John"; who has no name goes by ID, else by the UID of the image. Never empty,
-// hidden or a path.
+// The file is named after the patient, "Doe,John". Without a name his ID counts, and without an ID the UID of
+// the image. The answer is never empty, hidden or a path.
 QString GetExportName(const QString& patientName, const QString& patientID, const QString& sopInstanceUID);
 QString GetExportName(const IDataItem& image);
 
-// Names for the files of one run: "Doe,John.dcm", "Doe,John(1).dcm" and so on, whatever is there already.
+// Finds free names for the files of one run: "Doe,John.dcm", "Doe,John(1).dcm" and so on.
 class TFreeFileNames
 {
 public:

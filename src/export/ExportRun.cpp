@@ -10,7 +10,7 @@
 
 namespace {
 
-// The system's own words for it are part of the message, whoever has tried to write.
+// Every message about a failed write has the words of the system in it.
 bool TellsOfFullDisk(const QString& problem)
 {
     return problem.contains(qt_error_string(ENOSPC)) || problem.contains(qt_error_string(EDQUOT));

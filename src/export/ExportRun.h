@@ -15,21 +15,22 @@ public:
     explicit TExportRun(QObject* parent = nullptr);
     ~TExportRun() override { Cancel(); }
 
-    // The work calls Do for each of its images. What it raises itself has kept all of them back.
+    // The work calls Do for each of its images. What the work itself raises is taken for a reason that has
+    // kept all images back.
     void Start(int count, std::function<void()> work);
-    void Cancel() { m_isCancelled = true; } // after the image that is being written
+    void Cancel() { m_isCancelled = true; } // the image that is being written ends first
     bool IsRunning() const { return m_isRunning; }
 
-    // In the thread of the work. False when nothing more is to be done.
+    // The work calls this for each image. False when nothing more is to be done.
     bool Do(const QString& name, const std::function<void()>& exportImage);
-    // What the user should know of an image that was written.
+    // Notes what the user should know of an image that was written.
     void AddNote(const QString& note) { m_notes << note; }
-    // What follows after the images, and takes a while.
+    // Tells of a step that follows after the images, and takes a while.
     void ShowStep(const QString& text) { Q_EMIT StepBegan(text); }
     bool IsDiskFull() const { return m_isDiskFull; }
     bool WasCancelled() const { return m_isCancelled; }
 
-    // After the end
+    // To be asked after the end.
     bool IsComplete() const { return m_written == m_count && m_failure.isEmpty() && !m_isCancelled; }
     // One message for all that is missing or otherwise than expected; empty when there is nothing to tell.
     // The work may ask for it, too.
@@ -45,7 +46,7 @@ private:
 
     std::atomic<bool> m_isRunning = false;
     std::atomic<bool> m_isCancelled = false;
-    // Of the work while it runs
+    // While the work runs only its thread uses what follows.
     int m_count = 0;
     int m_done = 0;
     int m_written = 0;

@@ -27,7 +27,7 @@
 
 namespace {
 
-// It may have gone to an archive since the user chose it.
+// Finds the file also when it has gone to an archive since the user chose it.
 QString FindFile(const ImageToExport& image)
 {
     if (IsExistingFile(image.fileName))
@@ -38,7 +38,8 @@ QString FindFile(const ImageToExport& image)
     return moved;
 }
 
-// The user may not want to see old measurements; what a shutter hides must stay hidden all the same.
+// Loads the shutters only: the user may not want to see old measurements, but what a shutter hides must stay
+// hidden.
 void LoadShutters(IViewItem& view)
 {
     const QFileInfo file(view.GetDataItem()->GetFileName());
@@ -71,14 +72,14 @@ bool HasHeader(const QString& fileName)
     return file.open(QFile::ReadOnly) && file.seek(kPreamble) && file.read(4) == "DICM";
 }
 
-// As the user sees the image now, or saw it last.
+// A view that shows the image as the user sees it now, or saw it last.
 std::shared_ptr<IViewItem> ViewOf(const std::shared_ptr<IDataItem>& item)
 {
     const auto view = CreateViewItem(item);
     if (!view)
         return nullptr;
     Synchronize([&] {
-        // The same image, whatever file it came from
+        // The same image may be open from another file.
         const auto open = GetDataContainer2().FindInstance(TDicomIdfrs::CreateForItem(*item));
         if (!open)
             return;

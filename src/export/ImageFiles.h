@@ -10,10 +10,10 @@
 class IDataItem;
 class IViewItem;
 
-// The view as the options want it. An image that can't be rendered, as a film or one in colour, goes out as
-// it was taken: the answer tells it to the user, else it is empty. What lies outside a shutter never goes
-// out. Raises when the image can't be exported. Main thread, or another when nobody else has the view's
-// image.
+// Writes the image of the view as the options want it. An image that can't be rendered, such as a film or one
+// in colour, goes out as it was taken: the answer tells that to the user, and is empty otherwise. What lies
+// outside a shutter never goes out. Raises when the image can't be exported. The main thread calls it;
+// another one may when nobody else has the view's image.
 QString ExportView(const std::shared_ptr<IViewItem>& view, TUidMapper& series,
     const DicomExportOptions& options, const QString& fileName, bool withCompanionFiles = false);
 
@@ -23,18 +23,18 @@ struct ImageToExport
     QString sopInstanceUID;
 };
 
-// One on its way into another file, as it was last seen. Not in the main thread.
+// A stored image that is exported as the user last saw it. Not for the main thread.
 class TStoredImageFile
 {
 public:
-    // Raises when it isn't there any more. It may have gone to an archive since the user chose it; its file
-    // may hold another image by now.
+    // Finds the image also when it has gone to an archive since the user chose it, and its file holds another
+    // one by now. Raises when it isn't there any more.
     explicit TStoredImageFile(const ImageToExport& image);
 
-    QString GetName() const { return m_name; } // after its patient (GetExportName)
+    QString GetName() const { return m_name; } // the file name after the patient, by GetExportName
     const ImagedPatient& GetPatient() const { return m_patient; }
 
-    // As above. What isn't an image is copied.
+    // Exports the image as ExportView does. What isn't an image is copied.
     QString Export(TUidMapper& series, const DicomExportProfile& profile, const QString& fileName) const;
 
 private:

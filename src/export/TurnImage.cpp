@@ -14,7 +14,7 @@ namespace {
 // Where each pixel of a turned picture comes from: steps through the original, in pixels.
 struct PixelWalk
 {
-    std::int64_t first; // of the turned picture's first pixel
+    std::int64_t first; // the pixel that becomes the first one of the turned picture
     std::int64_t right;
     std::int64_t down;
 
@@ -51,7 +51,8 @@ template <class Pixel> QByteArray TurnPixels(const QByteArray& pixels, QSize siz
     return result;
 }
 
-// One bit a pixel, the lowest of each byte first; frames follow each other without gaps.
+// Turns planes of one bit a pixel, of which the lowest bit of each byte comes first. Frames follow each other
+// without gaps.
 QByteArray TurnBits(const QByteArray& bits, QSize size, Orientation orientation)
 {
     const PixelWalk walk(size, orientation);
@@ -83,7 +84,7 @@ public:
 
     void Turn()
     {
-        TurnPlane(); // by the spacing as it was
+        TurnPlane(); // this needs the spacing as it was
         TurnSpacings();
         TellSourceOrientation();
         TurnPatientOrientation();
@@ -136,7 +137,7 @@ private:
                 plane->ToPatient(back.MapPoint({0.5, 0.5}, m_orientation.Map(m_size))));
     }
 
-    // Of rows and of columns
+    // The spacings of rows and of columns change places.
     void TurnSpacings()
     {
         if (!m_orientation.SwapsAxes())
@@ -165,7 +166,7 @@ private:
         }
     }
 
-    // The sides to which rows and columns lead.
+    // Turns the letters of the sides to which rows and columns lead.
     void TurnPatientOrientation()
     {
         TElement* sides = FindFrameElement(m_image, 0, tag::PatientOrientation);
@@ -223,7 +224,7 @@ private:
         return (m_orientation.MapPoint({column - 0.5, row - 0.5}, m_size) + QPointF(0.5, 0.5)).toPoint();
     }
 
-    // What a shutter or collimator leaves of the image: a rectangle, a circle, a polygon.
+    // Turns the edges of a shutter or collimator: a rectangle, a circle, a polygon.
     void TurnEdges(DicomTag group)
     {
         const DicomTag left = group + 0x02, right = group + 0x04, top = group + 0x06, bottom = group + 0x08;

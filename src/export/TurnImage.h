@@ -4,7 +4,7 @@
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/Geometry.h"
 
-// Bytes of each pixel of an uncompressed image.
+// How many bytes each pixel of an uncompressed image has.
 int GetPixelSize(const TDataset& image);
 
 // Turns the pixels of an uncompressed image of one frame, whose colours aren't stored in planes, and

@@ -5,8 +5,8 @@
 
 #include <QHash>
 
-// Images that had a series in common have one again. Lives as long as the job that exports them; another job
-// makes other UIDs.
+// Gives images that had a series in common a new one in common. One object serves one export; another export
+// gets other UIDs.
 class TUidMapper
 {
 public:

@@ -9,15 +9,15 @@ class IImageItem;
 
 struct ViewParts
 {
-    // In the order in which they run
+    // These filters stand in the order in which they run.
     std::vector<std::shared_ptr<IFilterSetting>> enhancements{};
-    bool withWindow = false;    // with its curve, and black and white exchanged when the view does so
-    bool needsNewGreys = false; // since the curve isn't straight, or black and white are exchanged
+    bool withWindow = false; // also with the curve, and with black and white exchanged, as the view has them
+    bool needsNewGreys = false; // the curve isn't straight, or black and white are exchanged
     Orientation orientation{};
-    bool isTurned = false; // by that orientation, which may be none
+    bool isTurned = false; // the orientation counts, also when it turns nothing
     std::vector<Graphic> markers{};
     std::vector<Graphic> measurements{};
-    bool isCovered = false; // outside its shutters
+    bool isCovered = false; // what lies outside the shutters is covered
 
     bool NeedNewPixels() const
     {
@@ -27,14 +27,14 @@ struct ViewParts
     bool NeedGreys() const { return !enhancements.empty() || needsNewGreys || !markers.empty(); }
 };
 
-// Those that the options name and that the view shows.
+// Chooses the parts that the options name and that the view shows.
 ViewParts ChooseParts(const IViewItem& view, const DicomExportOptions& options);
 
-// Window and curve as they are on screen. Without a window the view was never shown.
+// Window and curve as they are on screen. A view that was never shown has no window.
 WindowLevelValues GetShownWindow(const IViewItem& view);
-// One of the image's own tables is shown in place of window and curve.
+// Whether one of the image's own tables is shown in place of window and curve.
 bool IsTableShown(IImageItem& image, const WindowLevelValues& window);
 
-// The view becomes one of the new image: what that has in its pixels and its header isn't applied again, and
-// the rest lies where it did.
+// Makes the view one of the new image: what this has in its pixels and its header isn't applied again, and
+// everything else stays where it was on the picture.
 void RemoveParts(IViewItem& view, const ViewParts& parts, const std::optional<GreyWindow>& window);

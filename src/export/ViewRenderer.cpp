@@ -19,7 +19,7 @@ namespace {
 
 constexpr int kSignedOffset = 32768;
 
-// What was true of the old pixels only: their extreme values, the icon, places of compressed frames,
+// These elements were true of the old pixels only: extreme values, the icon, places of compressed frames,
 // signatures.
 constexpr DicomTag kOutdated[] = {tag::SmallestValidPixelValue, tag::LargestValidPixelValue,
     tag::SmallestImagePixelValue, tag::LargestImagePixelValue, tag::SmallestPixelValueInSeries,
@@ -27,7 +27,7 @@ constexpr DicomTag kOutdated[] = {tag::SmallestValidPixelValue, tag::LargestVali
     tag::IconImageSequence, tag::MACParametersSequence, tag::ExtendedOffsetTable,
     tag::ExtendedOffsetTableLengths, tag::DigitalSignaturesSequence};
 
-// They tell which colours the numbers of a palette stand for.
+// These elements tell which colours the numbers of a palette stand for.
 constexpr DicomTag kPalette[] = {tag::RedPaletteColorLookupTableDescriptor,
     tag::GreenPaletteColorLookupTableDescriptor, tag::BluePaletteColorLookupTableDescriptor,
     tag::PaletteColorLookupTableUID, tag::RedPaletteColorLookupTableData,
@@ -82,8 +82,8 @@ private:
         NameSource();
     }
 
-    // What was found on the old image is shown on the new one, too. Nobody else knows one that was never
-    // stored.
+    // Names the source, so that findings on it are shown on the new image, too. A source that was never
+    // stored is known to nobody.
     void NameSource()
     {
         if (OwnsFile(m_image))
@@ -94,7 +94,8 @@ private:
         source.SetString(tag::SpatialLocationsPreserved, QStringLiteral("YES"));
     }
 
-    // Some programs only tell it by the transfer syntax, which is another one now.
+    // Some programs tell of a lossy compression only by the transfer syntax, which the new image doesn't
+    // keep.
     void MarkLossySource()
     {
         if (!IsLossySyntax(m_object.GetTransferSyntax())
@@ -108,7 +109,7 @@ private:
             isJpeg ? QStringLiteral("ISO_10918_1") : QStringLiteral("ISO_15444_1"));
     }
 
-    // What the pixels can hold, as values of the buffer.
+    // The range of what the pixels can hold, as values of the buffer.
     PixelRange PossibleValues() const
     {
         const PixelDescription& pixels = m_image.GetPixelDescription();
@@ -117,7 +118,7 @@ private:
         return {lowest, lowest + count - 1};
     }
 
-    // The stored value for each value of the buffer.
+    // A table with the stored value for each value of the buffer.
     std::vector<std::uint16_t> MakeValues()
     {
         const PixelRange possible = PossibleValues();
@@ -174,7 +175,8 @@ private:
                 isMonochrome1 ? QStringLiteral("IDENTITY") : QStringLiteral("INVERSE"));
     }
 
-    // Tables, other windows and curves of the source don't show the new values as the view does.
+    // Removes tables, other windows and curves of the source: they wouldn't show the new values as the view
+    // does.
     void PutWindow(const GreyWindow& window)
     {
         m_data.Remove(tag::VOILUTSequence);
@@ -186,7 +188,7 @@ private:
         owner.SetFloat(tag::WindowWidth, window.width);
     }
 
-    // Enhanced objects keep it in their functional groups.
+    // Answers where the window is stored. Enhanced objects keep it in their functional groups.
     TDataset& FindWindowOwner()
     {
         TDataset* shared = nullptr;
@@ -219,7 +221,7 @@ private:
         return isHighBright ? Extremes{high, low} : Extremes{low, high};
     }
 
-    // Bright letters with a dark edge, whatever grey is below them.
+    // Draws bright letters with a dark edge, which are seen on any grey.
     void BurnMarkers()
     {
         const Extremes greys = FindExtremes();
@@ -228,7 +230,7 @@ private:
         BurnIn(m_data, letters, greys.bright, edge, greys.dark);
     }
 
-    // Nobody can take this shutter away.
+    // Blackens the pixels themselves, so that nobody can take the shutter away.
     void CoverOutsideShutter()
     {
         const QSize size(m_image.GetWidth(), m_image.GetHeight());
@@ -259,13 +261,13 @@ private:
         const bool areBytes = source.bitsAllocated <= 8;
         if (areBytes) {
             for (qsizetype i = 0; i < pixels.size() / 2; ++i)
-                pixels[i] = pixels[2 * i]; // the low one
+                pixels[i] = pixels[2 * i]; // the low byte
             pixels.truncate(pixels.size() / 2);
         }
         PutPixels(std::move(pixels), areBytes ? 8 : 16, source.bitsStored);
     }
 
-    // As they are on the screen, however they were stored.
+    // Stores the colours as they are on the screen, however the source has them.
     void PutColours()
     {
         auto* bitmap = Supports<IBitmapBuffer>(&m_frame.Pixels());

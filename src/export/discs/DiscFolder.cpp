@@ -34,7 +34,7 @@ void RemoveContent(const QString& path, QLockFile& lock)
         return;
     }
     LogError(QStringLiteral("Patient CD"), QStringLiteral("%1 can't be removed.").arg(path));
-    // An empty one counts as that of a killed program: the next disc tries again.
+    // An empty folder counts as that of a killed program: the next disc tries again.
     if (!QFile(lock.fileName()).open(QFile::WriteOnly))
         LogError(QStringLiteral("Patient CD"), QStringLiteral("Nobody will try it again."));
 }

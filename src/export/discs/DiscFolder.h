@@ -3,11 +3,12 @@
 #include <QDateTime>
 #include <QLockFile>
 
-// Where a disc is put together: a folder of its own, named by date and time, which goes with the object.
+// The folder in which one disc is put together. It is named by date and time, and is removed together with
+// the object.
 class TDiscFolder
 {
 public:
-    // Below that folder, after RemoveLeftOvers.
+    // Makes the new folder below the parent, after RemoveLeftOvers.
     explicit TDiscFolder(const QString& parent);
     ~TDiscFolder();
     TDiscFolder(const TDiscFolder&) = delete;
@@ -19,7 +20,7 @@ public:
     QString GetName() const; // "20261226-061355"
     const QDateTime& GetTime() const { return m_time; }
 
-    // All that goes onto the disc lies in the first. The others are for what it is made of, and for a copy of
+    // GetDisc has all that goes onto the disc, GetImages what it is made of, and GetDirectoryCopy a copy of
     // its directory.
     QString GetDisc() const { return m_path + QStringLiteral("/Disc"); }
     QString GetImages() const { return m_path + QStringLiteral("/Images"); }

@@ -39,7 +39,7 @@ QString OwnFolder()
     return DataPath(QStringLiteral("PatientDiscs"));
 }
 
-// While a program of the user's finds its discs in the export folder
+// Discs are put together here when a program of the user's takes them from the export folder.
 QString FolderBesideCommand()
 {
     return DataPath(kTempFolder) + QStringLiteral("/PatientDiscs");
@@ -113,7 +113,8 @@ QString TImageBurner::Burn()
     return {};
 }
 
-// Without others' files: they would go onto the disc.
+// Copies the disc into the folder of the user's program. This must be empty, since all that lies there goes
+// onto the disc.
 void TImageBurner::GiveToCommand()
 {
     if (!m_handedOver.isEmpty())
@@ -131,7 +132,7 @@ void TImageBurner::GiveToCommand()
     TDirectoryHelper::CopyDirectory(m_disc.GetDisc(), folder, true, [this] { RequireGoingOn(m_stop); });
 }
 
-// It looks for folders: ours gets its name when all of it is there.
+// The robot looks for folders, so the disc's folder gets its name when all of it is there.
 QString TImageBurner::GiveToRobot()
 {
     const QString robot = QDir::cleanPath(m_settings.robotFolder) + u'/';

@@ -27,10 +27,10 @@ void PackMediumFolder(
 {
     constexpr int kPoll = 50;
     QProcess process;
-    // Nobody would wait for it after the workstation was killed.
+    // The archiver ends with the workstation: nobody would wait for it any more.
     process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGKILL); });
     process.setWorkingDirectory(folder);
-    // It asks for the password: others can read a command line.
+    // The archiver asks for the password, since other users can read a command line.
     process.start(kArchiver,
         {QStringLiteral("a"), QStringLiteral("-tzip"), QStringLiteral("-p"), QStringLiteral("-mx=1"),
             QStringLiteral("-bso0"), QStringLiteral("-bsp0"), QStringLiteral("--"), archive,

@@ -23,7 +23,7 @@ void RequireGoingOn(const TExportRun& run)
         throw EAbort(QStringLiteral("The disc was cancelled."));
 }
 
-// One that another program couldn't open is missing.
+// Removes what was written of an image that failed: other programs couldn't open it.
 void AddImage(const ImageToExport& image, TUidMapper& series, const DicomExportProfile& profile,
     const QString& fileName, TAgreedPatients& patients, TStoreImages& written, TExportRun& run)
 {
@@ -44,7 +44,7 @@ void AddImage(const ImageToExport& image, TUidMapper& series, const DicomExportP
     }
 }
 
-// Images from one folder share one on the disc.
+// Images that come from one folder share a folder on the disc.
 TStoreImages AddImages(TExportRun& run, const std::vector<ImageToExport>& images,
     const DicomExportProfile& profile, const QString& folder, TAgreedPatients& patients)
 {
@@ -64,7 +64,7 @@ TStoreImages AddImages(TExportRun& run, const std::vector<ImageToExport>& images
     return written;
 }
 
-// Answers of whom it names images.
+// Answers the patients whose images the directory names.
 std::vector<ImagedPatient> WriteDirectory(const TStoreImages& images, const QString& folder, TExportRun& run)
 {
     const DicomDirResult result = WriteDicomDir(images, folder, {.institution = QStringLiteral("Korvu, '")});
@@ -73,7 +73,7 @@ std::vector<ImagedPatient> WriteDirectory(const TStoreImages& images, const QStr
     return result.patients;
 }
 
-// Two patients may have the same name.
+// The names in one line. Two patients may have the same one, which then stands there once.
 PatientsOnMedium Describe(std::vector<ImagedPatient> patients)
 {
     std::ranges::sort(
@@ -87,7 +87,7 @@ PatientsOnMedium Describe(std::vector<ImagedPatient> patients)
     return {names.join(QStringLiteral(", ")), birthDate, std::move(patients)};
 }
 
-// Without them images look otherwise in the viewer on the disc.
+// Without these macros images look otherwise in the viewer on the disc.
 void CopyFilterMacros(const QString& folder)
 {
     const QString macros = DataPath(kFilterMacroIni);

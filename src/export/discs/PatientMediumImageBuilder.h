@@ -11,14 +11,14 @@ struct TPatientMediumOptions
 {
     DicomExportProfile profile;
     bool copyCDFolder = false;                // the viewer with all that belongs to it
-    std::vector<ImagedPatient> patients = {}; // whose images the user has chosen
+    std::vector<ImagedPatient> patients = {}; // the user has chosen images of theirs
 };
 
-// Whose images are on a disc.
+// The patients whose images are on a disc.
 struct PatientsOnMedium
 {
-    QString names;   // of all, as the user reads them
-    QDate birthDate; // of the only one
+    QString names;   // the names of all, as the user reads them
+    QDate birthDate; // empty when there are several patients
     std::vector<ImagedPatient> all = {};
 };
 
@@ -31,8 +31,9 @@ public:
     {
     }
 
-    // In the thread of the run, which is told of the images that are missing. Asks the user when some belong
-    // to others than he has chosen. Raises when there is no image at all, and when the rest can't be written.
+    // To be called in the thread of the run, which is told of images that are missing. Asks the user when
+    // some belong to others than he has chosen. Raises when there is no image at all, and when the rest can't
+    // be written.
     PatientsOnMedium Build(
         TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder) const;
 

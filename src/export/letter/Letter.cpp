@@ -16,7 +16,8 @@
 
 namespace {
 
-// As the script ends. It needs the system's own Python, for which there is a module that reaches LibreOffice.
+// The exit codes of the script. It needs the system's own Python, which has the module that reaches
+// LibreOffice.
 enum ExitCode
 {
     Done = 0,
@@ -52,7 +53,7 @@ void Insert(const QJsonArray& items, const std::stop_token& stop)
 {
     constexpr int kPoll = 100;
     QProcess process;
-    // It still has to close the way into the letter.
+    // The script ends with the workstation, by a signal that lets it close the connection to the letter.
     process.setChildProcessModifier([] { prctl(PR_SET_PDEATHSIG, SIGTERM); });
     process.start(kPython, {QStringLiteral("-I"), QStringLiteral("-c"), ReadScript()});
     process.write(QJsonDocument(items).toJson(QJsonDocument::Compact));

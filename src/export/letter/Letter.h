@@ -7,15 +7,15 @@
 
 class QTemporaryDir;
 
-// Texts and pictures go where the cursor stands in the letter, one after the other. Nobody waits for it: the
-// user is told when something can't go there.
+// Puts texts and pictures into the letter where its cursor stands, one after the other. The functions return
+// at once; the user is told later when something can't go there.
 class TLetter
 {
 public:
     TLetter();
 
     void AddText(const QString& text);
-    // They lie in the folder, which goes when they are in the letter.
+    // The pictures lie in the folder, which is removed when they are in the letter.
     void AddPictures(std::shared_ptr<QTemporaryDir> folder, const QStringList& fileNames);
 
 private:

@@ -44,7 +44,7 @@ void AddSeriesComment(const CommandContext& context, TLetter& letter)
     letter.AddText(comment);
 }
 
-// The whole image, no larger than the settings want it.
+// Pictures show the whole image, no larger than the settings want it.
 BitmapExportOptions GetOptions(const IViewItem& view)
 {
     BitmapExportOptions options = ExportProfiles().WordImageExport.options;
@@ -65,7 +65,7 @@ void AddImages(TLetter& letter, QWidget* parent)
     std::erase_if(chosen.views, [](const auto& view) { return !view->GetImageItem(); });
     if (chosen.views.empty() || !ConfirmWithoutOthers(chosen) || !ConfirmFirst(chosen, kMostPictures))
         return;
-    ExportedViews copies; // whatever becomes of the windows
+    ExportedViews copies; // the windows may close meanwhile
     for (const auto& view : chosen.views)
         copies.push_back(TViewItemCloner::CloneViewItem(view));
 
@@ -98,7 +98,7 @@ std::vector<Command> LetterCommands()
         const char* name;
         text::Number caption;
         DicomTag tag;
-        QString (*show)(const QString& value) = nullptr; // none: as stored
+        QString (*show)(const QString& value) = nullptr; // without it the value is shown as it is stored
     };
     static constexpr Row kRows[] = {
         {"{3CD63883-A159-4854-943A-EA76C89A6AB4}", "actWordInsertPatientname", text::PatientName,

@@ -1,4 +1,4 @@
-// What goes from the active image into the letter in the word processor.
+// The commands that put something of the active image into the letter in the word processor.
 #pragma once
 
 #include "frame/actions/Command.h"

@@ -119,14 +119,15 @@ void TEMailForm::Start()
     const QString folder = MakeMailFolder();
     const QStringList pictures = MakePictures(chosen, folder);
     if (pictures.isEmpty()) {
-        QDir(folder).removeRecursively(); // the text stays, for another try
+        QDir(folder).removeRecursively(); // the window stays open with the text, for another try
         return;
     }
     OpenMail(subject, m_text->toPlainText(), pictures);
     accept();
 }
 
-// None when the user cancels. Those that can't be made are told to him, and the others go.
+// Answers the files; none when the user cancels. He is told which pictures can't be made, and the mail goes
+// with the others.
 QStringList TEMailForm::MakePictures(const PatientViews& chosen, const QString& folder)
 {
     ExportedViews copies;

@@ -51,7 +51,7 @@ void RemoveOldMailFolders()
 
 void OpenMail(const QString& subject, const QString& body, const QStringList& files)
 {
-    // Given as they are, the texts would lose what stands behind a backslash.
+    // The texts are encoded: else they would lose what stands behind a backslash.
     QString mail = QStringLiteral("mailto:?subject=") + Encode(subject);
     if (!body.trimmed().isEmpty())
         mail += QStringLiteral("&body=") + Encode(body);
@@ -59,7 +59,7 @@ void OpenMail(const QString& subject, const QString& body, const QStringList& fi
     for (const QString& file : files)
         arguments << QStringLiteral("--attach") << file;
 
-    // It ends with the mail program, so it belongs to no window.
+    // The process may run as long as the mail program, so it belongs to no window.
     auto* program = new QProcess;
     program->setProcessChannelMode(QProcess::ForwardedChannels);
     QObject::connect(program, &QProcess::finished, program, [=](int code, QProcess::ExitStatus status) {

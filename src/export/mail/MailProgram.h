@@ -3,9 +3,9 @@
 
 #include <QStringList>
 
-// For the pictures of one mail. What they are called there is what the receiver sees.
+// Makes a folder for the pictures of one mail. The receiver sees the names that they have there.
 QString MakeMailFolder();
-// Only those of earlier days: a draft reads the others until it is sent.
+// Removes the folders of earlier days. The others stay, since a draft reads its pictures until it is sent.
 void RemoveOldMailFolders();
 
 // Opens a new mail with the files; the user addresses and sends it there. Returns at once, and tells the user

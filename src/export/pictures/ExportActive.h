@@ -5,11 +5,11 @@
 
 class QWidget;
 
-// Both ask for the name.
+// Both functions ask the user for the name of the file.
 void ExportPicture(const std::shared_ptr<IViewItem>& view, QWidget* parent); // a JPEG of the whole image
 void ExportFilm(const std::shared_ptr<IViewItem>& view, QWidget* parent);    // all its frames
 
-// Shows how far the film has come, and plays it in the end if the user wants to. False when something is
-// missing.
+// Writes the film and shows how far it has come. In the end it plays the film if the user wants to. False
+// when something is missing.
 bool SaveFilm(
     TExportRun& run, const ExportedViews& views, double scale, const QString& fileName, QWidget* parent);

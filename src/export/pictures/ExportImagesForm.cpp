@@ -50,7 +50,7 @@ constexpr int kJpeg = 2;
 const QLatin1String kDicom(".dcm");
 const QLatin1String kFilm(".avi");
 
-// As large as there is room.
+// Shows the picture as large as there is room.
 class PicturePreview : public QLabel
 {
 public:
@@ -85,7 +85,7 @@ ExportedViews OnlyImages(ExportedViews views)
     return views;
 }
 
-// Those that aren't on the screen are shown as they would be there.
+// Views that aren't on the screen get the size that they would have there.
 ExportedViews CopyViews(const ExportedViews& views, QSize tile)
 {
     ExportedViews copies;
@@ -321,7 +321,7 @@ void TExportImagesForm::ShowPreview()
     if (GetExtension() == kDicom) {
         options = GetFilmOptions();
         options.includePreprocessingFilter = options.includeStandardFilter = true;
-        options.includeDicomOverlays = true; // they stay in the file
+        options.includeDicomOverlays = true; // a DICOM file always keeps its overlays
         options.includeAnnotations = options.grayscale = false;
     }
     options = WithSize(options, GetActive(), GetScale());
@@ -376,7 +376,7 @@ bool TExportImagesForm::SaveAsFiles(const ExportedViews& views, const QString& f
         m_run, int(views.size()), [&] { ExportViews(m_run, views, names, GetScale()); }, this);
 }
 
-// Whoever gets it shall see nobody else's images.
+// A film shows images of one patient only: who gets it shall see nobody else's.
 bool TExportImagesForm::SaveAsFilm(const ExportedViews& views, const QString& fileName)
 {
     const PatientViews own = KeepViewsOfPatient(views, *GetActive().GetDataItem());

@@ -22,7 +22,8 @@ QString GetExportFolder()
 void UseExportFolder(const QString& folder)
 {
     QDir().mkpath(folder);
-    QTemporaryFile probe(folder + QStringLiteral("/.XXXXXX")); // else each image would fail in turn
+    // A folder that takes no files is told of once, and not for each image.
+    QTemporaryFile probe(folder + QStringLiteral("/.XXXXXX"));
     if (!probe.open())
         throw EInOutError(Text(text::FolderTakesNoFiles).arg(folder, probe.errorString()));
     ImageExportConfig().LastDirectory = folder;

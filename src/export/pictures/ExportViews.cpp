@@ -19,7 +19,8 @@
 
 namespace {
 
-// The whole image with the markers, and the measurements as an overlay that can be switched off.
+// DICOM files get the whole image with the markers, and the measurements as an overlay that can be switched
+// off.
 DicomExportOptions GetDicomOptions()
 {
     return {.includePreprocessingFilter = true,
@@ -68,7 +69,7 @@ QStringList NameExportedFiles(const ExportedViews& views, const QString& fileNam
     const QFileInfo chosen(fileName);
     const QString base = chosen.completeBaseName();
     const bool hasSeveralPatients = HaveSeveralPatients(views);
-    // The name that was proposed is that of one of them.
+    // The user may have kept the proposed name, which is that of one of the patients.
     const bool isPatient =
         std::ranges::any_of(views, [&](const auto& view) { return NameOf(*view) == base; });
     QStringList names;

@@ -16,17 +16,18 @@ using ExportedViews = std::vector<std::shared_ptr<IViewItem>>;
 // Whether more images are still coming to the series of the views. Not each view need have an image.
 bool IsAnyBeingLoaded(const ExportedViews& views);
 
-// The name that the user chose for one view. Several are counted, "Talk000.jpg", and have their own patient's
-// name where there are several patients.
+// One view gets the name that the user chose. Several are numbered, "Talk000.jpg", and get the names of their
+// own patients when there are several.
 QStringList NameExportedFiles(const ExportedViews& views, const QString& fileName);
 
-// As the user sees the image, with what the settings want to have on it.
+// Pictures show the image as the user sees it, with what the settings want to have on it.
 BitmapExportOptions GetPictureOptions();
-// Of the whole image; 1 is its own size. Pictures that nobody could make out are made larger.
+// Adds the size of the picture: with the scale 1 the whole image has its own size. Pictures that would be too
+// small to see anything are made larger.
 BitmapExportOptions WithSize(BitmapExportOptions options, const IViewItem& view, double scale);
 
-// For the user: what of the image is missing in its file. Empty when nothing is.
+// Tells the user that a part of the image is missing in its file. Empty when it is whole.
 QString DescribeDamage(const IViewItem& view);
 
-// In the thread of the run. The extension of the names tells what becomes of the views.
+// To be called in the thread of the run. The extension of the file names tells what the views become.
 void ExportViews(TExportRun& run, const ExportedViews& views, const QStringList& fileNames, double scale);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Nothing when the image doesn't say how fast it was taken.
+// How many frames a second the image asks for. Nothing when it doesn't say so.
 std::optional<int> ReadFrameRate(const IViewItem& view)
 {
     constexpr double kMilliseconds = 1000;

@@ -22,18 +22,19 @@ constexpr FilmCodec kCodecs[] = {
     {text::Mpeg4, "XVID", "-c:v mpeg4 -vtag XVID -pix_fmt yuv420p -q:v 3"},
 };
 
-// Another program that looks into the folder meanwhile finds no film.
+// The film has another name until it is finished, so that nobody takes a part of it for the film.
 QString PartFileOf(const QString& fileName)
 {
     return QFileInfo(fileName).path()
         + QStringLiteral("/.%1.part").arg(QUuid::createUuid().toString(QUuid::Id128));
 }
 
-// A program that was killed leaves its unfinished film, which nobody sees, though it may fill the disk.
+// Removes unfinished films of programs that were killed. Nobody sees them, but they may fill the disk.
 void RemoveLeftParts(const QDir& folder)
 {
     static const QRegularExpression part(QStringLiteral("^\\.[0-9a-f]{32}\\.part$"));
-    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1); // nobody writes it any more
+    // A film of yesterday isn't being written any more.
+    const QDateTime yesterday = QDateTime::currentDateTime().addDays(-1);
     for (const QFileInfo& file : folder.entryInfoList(QDir::Files | QDir::Hidden))
         if (part.match(file.fileName()).hasMatch() && file.lastModified() < yesterday)
             QFile::remove(file.filePath());
@@ -70,13 +71,14 @@ TFilmWriter::TFilmWriter(const QString& fileName, QSize size, int framesPerSecon
     QStringList arguments = {"-loglevel", "error", "-f", "rawvideo", "-pix_fmt", "bgr0", "-s",
         QStringLiteral("%1x%2").arg(size.width()).arg(size.height()), "-framerate",
         QString::number(framesPerSecond), "-i", "-"};
+    // Without "file:" a colon in the name would stand for a protocol.
     arguments << QString::fromLatin1(codec.arguments).split(u' ') << "-f"
-              << "avi" << QStringLiteral("file:") + m_partFile; // else a colon in it would name a protocol
+              << "avi" << QStringLiteral("file:") + m_partFile;
     m_program.setStandardOutputFile(QProcess::nullDevice());
     m_program.setChildProcessModifier([] {
-        constexpr int kPipeSize = 1 << 20; // the usual one holds the 60th part of a frame
+        constexpr int kPipeSize = 1 << 20; // a usual pipe holds only the 60th part of a frame
         fcntl(STDIN_FILENO, F_SETPIPE_SZ, kPipeSize);
-        prctl(PR_SET_PDEATHSIG, SIGKILL); // with the thread that writes the film
+        prctl(PR_SET_PDEATHSIG, SIGKILL); // the program ends with the thread that writes the film
     });
     m_program.start(QStringLiteral("ffmpeg"), arguments);
     if (!m_program.waitForStarted())

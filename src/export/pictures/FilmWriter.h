@@ -11,16 +11,17 @@
 struct FilmCodec
 {
     text::Number name;
-    const char* fourCC;    // by which settings and players know it
-    const char* arguments; // for the program that encodes
+    const char* fourCC;    // settings and players know the codec by this code
+    const char* arguments; // these go to the program that encodes
 };
 
-// The first one leaves the pictures as they are.
+// All codecs that can be chosen. The first one leaves the pictures as they are.
 std::span<const FilmCodec> FilmCodecs();
-// The one that the settings name.
+// The codec that the settings name.
 const FilmCodec& GetFilmCodec();
 
-// An AVI file. The pictures go to another program, which writes beside the file's place. Used by one thread.
+// Writes an AVI file. The pictures go to another program, which writes the film beside its place. Only one
+// thread uses an object.
 class TFilmWriter
 {
 public:
@@ -31,7 +32,7 @@ public:
     TFilmWriter& operator=(const TFilmWriter&) = delete;
 
     // Both raise when the film can't be written; a former file of that name stays then.
-    void WriteFrame(const QImage& picture); // of the film's size
+    void WriteFrame(const QImage& picture); // the picture must have the size of the film
     void Finish();
 
 private:

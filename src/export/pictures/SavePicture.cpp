@@ -14,7 +14,7 @@ namespace {
 
 using WriteTo = std::function<void(QIODevice&)>;
 
-// Encoded in memory: the encoders don't know why a disk takes no more.
+// Encodes the picture in memory first: the encoders don't know why a disk takes no more.
 void Save(const QString& fileName, const WriteTo& write)
 {
     if (fileName.isEmpty())

@@ -3,8 +3,8 @@
 
 #include <QImage>
 
-// A JPEG, PNG, BMP or TIFF, as the extension says. Missing folders are made; what was there before stays when
-// it can't be written. Raises then, and for another extension.
+// Writes a JPEG, PNG, BMP or TIFF, as the extension says, and makes missing folders. Raises when that fails,
+// and for another extension; a former file stays then.
 void SavePicture(const QImage& picture, const QString& fileName);
-// A JPEG, whatever the file is called.
+// Writes a JPEG, whatever the file is called.
 void SaveJpeg(const QImage& picture, const QString& fileName, int quality);

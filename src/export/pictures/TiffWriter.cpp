@@ -20,7 +20,7 @@ struct Field
     quint16 tag;
     FieldType type;
     quint32 count;
-    quint32 value; // or where it lies
+    quint32 value; // the value, or the place in the file where longer ones lie
 };
 
 template <class Number> void Append(QByteArray& bytes, Number number)
@@ -59,13 +59,13 @@ void WriteTiff(const QImage& picture, QIODevice& device)
     const quint32 height = colours.height();
     const quint32 size = 3 * width * height;
 
-    // Between the header and the pixels lies what is too long for the directory.
+    // Values that are too long for the directory lie at these places, between the header and the pixels.
     constexpr quint32 kHorizontalResolution = 8;
     constexpr quint32 kVerticalResolution = 16;
     constexpr quint32 kBitsPerSample = 24;
     constexpr quint32 kSoftware = 30;
     constexpr quint32 kPixels = 40;
-    const quint32 directory = kPixels + size + size % 2; // begins at an even place
+    const quint32 directory = kPixels + size + size % 2; // a directory has to begin at an even place
 
     QByteArray head("II*");
     head.append('\0');

@@ -4,5 +4,5 @@
 
 class QIODevice;
 
-// An uncompressed TIFF in colour, which every program reads. Raises when the device takes no more.
+// Writes an uncompressed TIFF in colour, which every program reads. Raises when the device takes no more.
 void WriteTiff(const QImage& picture, QIODevice& device);
