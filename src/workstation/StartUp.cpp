@@ -5,6 +5,7 @@
 #include "browser/RegisterBrowser.h"
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/discs/PatientCDBurnThread.h"
+#include "browser/examination/AKU.h"
 #include "browser/query/MediaRequestorForm.h"
 #include "browser/queue/SendStudies.h"
 #include "browser/reports/Reports.h"
@@ -344,6 +345,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
                     ShowMessage(store->GetWarning(), MessageKind::Warning);
             }},
         {"Unfinished reports", ResumeReports},
+        {"Unfinished examination", ResumeExamination},
         {"Unfinished retrieves", [] { Guarded(ResumeRetrieves); }},
         {"Scanner", StartAcquisition, StopAcquisition},
         {"Requests of other programs", [&] { mainForm.Start(); }, [&] { mainForm.Stop(); }},

@@ -36,6 +36,7 @@
 #include <QProcess>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QTest>
 #include <QTimer>
 #include <QUrlQuery>
 
@@ -356,6 +357,7 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
     ExportToAku(views[0]);
     ExportToAku(views[1]);
     EXPECT_EQ(answers.Texts().size(), 3) << "one at a time";
+    const QByteArray note = Read(DataPath("AKU/AkuResult.image"));
     Write(DataPath("AKU") + "/end", "");
     EXPECT_TRUE(WaitFor([&] { return !FindingsOf(views[0]).isEmpty(); }));
     EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=II\r\n");
@@ -363,6 +365,35 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
     EXPECT_EQ(QImage(DataPath("AKU/seen.jpg")).size(), QSize(512, 512));
     EXPECT_TRUE(QRegularExpression("^\\d{5,17}\n$").match(Read(DataPath("AKU/code"))).hasMatch());
     EXPECT_EQ(QDir(GetApplication()->GetTempDir()).entryList({"AKU_*"}), QStringList());
+
+    // As a workstation leaves it that was killed before the program ended.
+    EXPECT_TRUE(WaitFor([] { return !QFile::exists(DataPath("AKU/AkuResult.image")); }));
+    QProcess examination;
+    {
+        TLentLock lock(DataPath("AKU/AkuResult.lock"));
+        ASSERT_TRUE(WaitFor([&] { return lock.TryLock(); }));
+        lock.LendTo(examination);
+        examination.start("sleep", {"60"});
+        ASSERT_TRUE(examination.waitForStarted());
+    }
+    QFile::remove(DataPath("AKU/AkuResult.ini"));
+    Write(DataPath("AKU/AkuResult.image"), note);
+    ResumeExamination();
+    QTest::qWait(1500);
+    EXPECT_EQ(Read(DataPath("AKU/AkuResult.image")), note) << "the program is still open";
+    Write(DataPath("AKU/AkuResult.ini"), "[Ankaufsuntersuchung]\r\nKlasse=IV\r\n");
+    examination.kill();
+    ASSERT_TRUE(examination.waitForFinished());
+    EXPECT_TRUE(WaitFor([] { return !QFile::exists(DataPath("AKU/AkuResult.image")); }));
+    EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=IV\r\n");
+
+    // The next examination begins first, and the row is another image's by now.
+    Write(DataPath("AKU/AkuResult.image"), note + "9");
+    ExportToAku(views[1]);
+    EXPECT_EQ(answers.Texts().size(), 4);
+    EXPECT_TRUE(WaitFor([&] { return !FindingsOf(views[1]).isEmpty(); }));
+    EXPECT_EQ(FindingsOf(views[1]), "[Ankaufsuntersuchung]\r\nKlasse=II\r\n");
+    EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=IV\r\n");
 }
 
 TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)

@@ -10,10 +10,12 @@
 #include "export/ExportRun.h"
 #include "export/pictures/SavePicture.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/files/TextFile.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
@@ -31,11 +33,14 @@
 #include "viewer/studies/OpenReports.h"
 #include "viewer/views/ViewItemCloner.h"
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QProcess>
 #include <QRandomGenerator>
+#include <QSaveFile>
 #include <QTemporaryDir>
+#include <QTimer>
 
 namespace {
 
@@ -45,6 +50,7 @@ constexpr int kMostPictures = 20; // of a report
 
 const QString kResultFile = QStringLiteral("AKU/AkuResult.ini"); // of all workstations with this data folder
 const QString kLockFile = QStringLiteral("AKU/AkuResult.lock");
+const QString kNoteFile = QStringLiteral("AKU/AkuResult.image"); // of which image the result will tell
 const QString kTemplateFile = QStringLiteral("AKU/AkuTemplate.doc");
 
 void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
@@ -76,18 +82,75 @@ QString MakeStartCode()
         .arg(QDate::currentDate().day(), 2, 10, zero);
 }
 
+struct ExaminedImage
+{
+    QString databaseFile;
+    int id = -1; // of its row
+    QString sopInstanceUID;
+};
+
+// Without the note, findings are lost when the workstation is killed before they are stored.
+void WriteNote(const ExaminedImage& image)
+{
+    const QStringList lines{image.databaseFile, QString::number(image.id), image.sopInstanceUID};
+    QSaveFile file(DataPath(kNoteFile));
+    if (!file.open(QFile::WriteOnly) || file.write(lines.join(u'\n').toUtf8()) < 0 || !CommitFile(file))
+        LogWarning(QStringLiteral("AKU"), QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+}
+
+std::optional<ExaminedImage> ReadNote()
+{
+    QFile file(DataPath(kNoteFile));
+    const QStringList lines =
+        file.open(QFile::ReadOnly) ? QString::fromUtf8(file.readAll()).split(u'\n') : QStringList();
+    return lines.size() == 3 ? std::optional(ExaminedImage{lines[0], lines[1].toInt(), lines[2]})
+                             : std::nullopt;
+}
+
+// Raises when the image has gone, or a restored database has another one in its row.
+ShownImage FindRow(const ExaminedImage& examined)
+{
+    const TSqlFilter sameUid = SelectByKeys({.sopInstanceUID = examined.sopInstanceUID}, ImageLevel::Image);
+    for (const FoundImage& image : FindImages(sameUid, FindDatabase(examined.databaseFile)))
+        if (image.record.instanceDBID == examined.id)
+            return {examined.databaseFile, examined.id, image.record.studyDBID};
+    throw Exception(Text(text::ExaminedImageGone));
+}
+
+// What the examination program has left. Without a result the user has found nothing to say. The caller holds
+// the lock.
+void StoreResult(const ExaminedImage& image)
+{
+    bool isDone = !QFileInfo::exists(DataPath(kResultFile));
+    while (!isDone)
+        try {
+            StoreDiagnosis(FindRow(image), ReadTextFile(DataPath(kResultFile)));
+            isDone = true;
+        } catch (const Exception& error) {
+            isDone = !AskOkCancel(Text(text::FindingsNotStored).arg(error.Message()), Answer::Ok);
+        }
+    QFile::remove(DataPath(kNoteFile));
+}
+
+// That of a workstation which was killed during the examination.
+void StoreLeftResult()
+{
+    if (const auto image = ReadNote())
+        StoreResult(*image);
+}
+
 // One image in the examination program.
 class TExamination : public QObject
 {
 public:
-    TExamination(const ShownImage& image, const QString& picture, std::unique_ptr<TLentLock> lock)
+    TExamination(const ExaminedImage& image, const QString& picture, std::unique_ptr<TLentLock> lock)
         : m_image(image)
         , m_picture(picture)
         , m_lock(std::move(lock))
     {
         m_lock->LendTo(m_program);
         connect(&m_program, &QProcess::finished, this, [this] {
-            Guarded([this] { TakeResult(); });
+            Guarded([this] { StoreResult(m_image); });
             QFile::remove(m_picture);
             m_counted.reset();
             deleteLater();
@@ -106,26 +169,9 @@ public:
     }
 
 private:
-    // Without a result the user has found nothing to say.
-    void TakeResult()
-    {
-        if (!QFileInfo::exists(DataPath(kResultFile)))
-            return;
-        const QString result = ReadTextFile(DataPath(kResultFile));
-        m_lock.reset(); // the next image needn't wait until these are stored
-        for (bool isStored = false; !isStored;)
-            try {
-                StoreDiagnosis(m_image, result);
-                isStored = true;
-            } catch (const Exception& error) {
-                if (!AskOkCancel(Text(text::FindingsNotStored).arg(error.Message()), Answer::Ok))
-                    return;
-            }
-    }
-
-    const ShownImage m_image;
+    const ExaminedImage m_image;
     const QString m_picture;
-    std::unique_ptr<TLentLock> m_lock; // until the result was read
+    const std::unique_ptr<TLentLock> m_lock; // until the findings are stored
     // The workstation stays until the findings are stored.
     std::unique_ptr<TOpenReport> m_counted = std::make_unique<TOpenReport>();
     QProcess m_program;
@@ -220,6 +266,7 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
     auto lock = std::make_unique<TLentLock>(DataPath(kLockFile));
     if (!lock->TryLock())
         return ShowMessage(Text(text::ExaminationIsOpen));
+    StoreLeftResult();
     if (QFile result(DataPath(kResultFile)); result.exists() && !result.remove())
         throw Exception(Text(text::OldResultStays).arg(result.errorString()));
 
@@ -229,10 +276,29 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
         QFile::remove(folder.filePath(old));
     const QString picture = folder.filePath(
         QStringLiteral("AKU_%1.jpg").arg(QFileInfo(view->GetDataItem()->GetFileName()).completeBaseName()));
-    auto examination = std::make_unique<TExamination>(*image, picture, std::move(lock));
+    const ExaminedImage examined{image->databaseFile, image->id, view->GetDataItem()->GetSOPInstanceUID()};
+    auto examination = std::make_unique<TExamination>(examined, picture, std::move(lock));
     ExportJpeg(view, picture);
+    WriteNote(examined);
     examination->Start(program);
     examination.release(); // until the program ends
+}
+
+void ResumeExamination()
+{
+    constexpr std::chrono::seconds kLookEvery(1);
+    if (!QFileInfo::exists(DataPath(kNoteFile)))
+        return;
+    auto* look = new QTimer(qApp);
+    QObject::connect(look, &QTimer::timeout, look, [look] {
+        TLentLock lock(DataPath(kLockFile));
+        if (!lock.TryLock())
+            return;
+        look->stop();
+        look->deleteLater();
+        Guarded(StoreLeftResult);
+    });
+    look->start(kLookEvery);
 }
 
 void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
