@@ -222,8 +222,9 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
         return {};
     if (isShown) {
         const PatientIdentity shown = GetIDService().GetPatient(m_patientKey);
-        TurnToStudy(GetDataContainer2(),
-            TDicomIdfrs::CreateForStudy(shown.id, shown.name, order->study.studyInstanceUID));
+        TDicomIdfrs study = TDicomIdfrs::CreateForStudy(shown.id, shown.name, order->study.studyInstanceUID);
+        study.SetPatientKey(m_patientKey);
+        TurnToStudy(GetDataContainer2(), study);
     } else {
         GetViewerWindows()->SetLoadingWindow(order->windowTag);
         ShowAsCurrent({.patient = patient, .studyInstanceUID = order->study.studyInstanceUID});

@@ -33,9 +33,10 @@ IViewerWindow& WindowFor(int tag)
     return *windows->GetLoadingWindow();
 }
 
-std::shared_ptr<TPatient> PatientNode(const PatientIdentity& patient)
+TDicomIdfrs StudyOf(const ScanOrder& order)
 {
-    return GetDataContainer2().GetOrAddPatient(TDicomIdfrs::CreateForStudy(patient.id, patient.name, {}));
+    const TDBPatient& patient = order.patient;
+    return TDicomIdfrs::CreateForStudy(patient.patientID, patient.patientName, order.study.studyInstanceUID);
 }
 
 // He may have been corrected since his study was opened.
@@ -57,7 +58,7 @@ bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo
     const PatientIdentity patient = order.patient.GetIdentity();
     const TPicIndex* const index = FindPicIndex(window);
     const int shown = index ? index->GetPatientKey() : -1;
-    if (shown < 0 || shown == GetIDService().GetPatientKey(patient))
+    if (shown < 0 || shown == StudyOf(order).GetPatientKey())
         return true;
     const PatientIdentity other = GetIDService().GetPatient(shown);
     if (IsOpenAs(other, order))
@@ -68,9 +69,9 @@ bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo
 }
 
 // The window turns to the patient, unless it shows him already.
-void TurnTo(const PatientIdentity& patient)
+void TurnTo(const TDicomIdfrs& patient)
 {
-    const auto node = PatientNode(patient);
+    const auto node = GetDataContainer2().GetOrAddPatient(patient);
     GetDataContainer2().GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, node);
 }
 
@@ -113,7 +114,7 @@ void Load(const QString& file, int windowTag)
 
 bool ShowScans(const QStringList& files, const ScanOrder& order)
 {
-    const PatientIdentity patient = order.patient.GetIdentity();
+    const TDicomIdfrs study = StudyOf(order);
     const int windowTag = order.windowTag;
     const bool isVideo = OriginOfScan(files.first()) == DataItemOption::VideoFrame;
     bool isWanted = false;
@@ -121,7 +122,7 @@ bool ShowScans(const QStringList& files, const ScanOrder& order)
         isWanted = MayComeTo(WindowFor(windowTag), order, isVideo);
         if (isWanted) {
             const TActiveWindowKeeper keeper;
-            TurnTo(patient);
+            TurnTo(study);
         }
     });
     for (const QString& file : isWanted ? files : QStringList()) {
@@ -131,8 +132,7 @@ bool ShowScans(const QStringList& files, const ScanOrder& order)
             if (origin == DataItemOption::TemporaryCopy)
                 return; // many pictures may come, which take no place from other images
             const TActiveWindowKeeper keeper;
-            area = PrepareSeriesAreaForScan(
-                WindowFor(windowTag).GetSeriesGrid(), GetIDService().GetPatientKey(patient));
+            area = PrepareSeriesAreaForScan(WindowFor(windowTag).GetSeriesGrid(), study.GetPatientKey());
             if (area)
                 area->SetLayout(1, 1);
         });

@@ -47,8 +47,7 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     QSet<std::pair<int, int>> studies; // with their patients
     for (const FoundImage& image : FindImages(m_stored)) {
         const TImageRecord& record = image.record;
-        const int patient =
-            ids.GetPatientKey(PatientIdentity{.id = record.patientID, .name = record.patientName});
+        const int patient = GetPatientKey(record);
         concerned.insert(ids.GetInstanceKey(record.sopInstanceUID));
         studies.insert({patient, ids.GetStudyKey(record.studyInstanceUID)});
         m_patients.insert(patient);

@@ -15,6 +15,7 @@
 #include "database/records/StudyStates.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -126,7 +127,8 @@ NodeKeys NodeOf(const TImageKeys& keys)
 {
     TIDService& ids = GetIDService();
     const auto known = [](const QString& uid) { return uid.isEmpty() ? std::nullopt : std::optional(uid); };
-    return {ids.GetPatientKey(keys.patient), ids.GetStudyKey(known(keys.studyInstanceUID)),
+    const int study = ids.GetStudyKey(known(keys.studyInstanceUID));
+    return {keys.patient ? FindPatientKey(*keys.patient, study) : -1, study,
         ids.GetSeriesKey(known(keys.seriesInstanceUID)), ids.GetInstanceKey(known(keys.sopInstanceUID))};
 }
 

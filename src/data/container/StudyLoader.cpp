@@ -18,11 +18,6 @@
 
 namespace {
 
-bool IsSamePatient(const TImageRecord& a, const TImageRecord& b)
-{
-    return a.patientName == b.patientName && a.patientID == b.patientID;
-}
-
 bool IsNewer(const TImageRecord* a, const TImageRecord* b)
 {
     const auto moment = [](const TImageRecord& study) { return std::tie(study.studyDate, study.studyTime); };
@@ -100,7 +95,10 @@ TDicomIdfrs FindNewestStudy(const TStudyTree& tree, const TDicomIdfrs& image)
     if (found == images.end())
         return image;
     const TImageRecord& newest = *tree.GetStudiesOfPatient(found->record).front();
-    return TDicomIdfrs::CreateForStudy(image.GetPatientID(), image.GetPatientName(), newest.studyInstanceUID);
+    TDicomIdfrs study = image;
+    study.SetStudyInstanceUID(newest.studyInstanceUID);
+    study.SetPatientKey(image.GetPatientKey());
+    return study;
 }
 
 // Makes the study current, so that new images don't go to the one that the user has left. But when he opens
@@ -197,9 +195,8 @@ public:
         std::size_t longest = 0;
         for (const TStudyTree::Series series : list) {
             const TImageRecord& first = series[0].record;
-            TIDService& ids = GetIDService();
-            const auto action = TLoadAction::CreateForSeries(ids.GetSeriesKey(first.seriesInstanceUID),
-                ids.GetPatientKey(PatientIdentity{.id = first.patientID, .name = first.patientName}));
+            const auto action = TLoadAction::CreateForSeries(
+                GetIDService().GetSeriesKey(first.seriesInstanceUID), GetPatientKey(first));
             action->SetExpectedCount(static_cast<int>(series.size()));
             action->Follow(m_wish);
             action->SetOnEnd([losses = m_losses](const auto& failures) { losses->Add(failures); });
@@ -258,6 +255,12 @@ private:
 
 }
 
+int GetPatientKey(const TImageRecord& image)
+{
+    return TDicomIdfrs::CreateForStudy(image.patientID, image.patientName, image.studyInstanceUID)
+        .GetPatientKey();
+}
+
 void TStudyTree::Add(const TImageRecord& record, const std::shared_ptr<IFullPath>& path)
 {
     if (m_uids.contains(record.sopInstanceUID))
@@ -292,7 +295,7 @@ std::vector<const TImageRecord*> TStudyTree::GetStudiesOfPatient(const TImageRec
     for (const Series series : GetSeries()) {
         const TImageRecord& first = series[0].record;
         const bool isKnown = !studies.empty() && studies.back()->studyInstanceUID == first.studyInstanceUID;
-        if (!isKnown && IsSamePatient(first, image))
+        if (!isKnown && GetPatientKey(first) == GetPatientKey(image))
             studies.push_back(&first);
     }
     std::ranges::sort(studies, IsNewer);

@@ -18,6 +18,9 @@ struct StoredImage
     std::shared_ptr<IFullPath> path = {};
 };
 
+// Of the patient to whom the loaded image will belong.
+int GetPatientKey(const TImageRecord& image);
+
 // What is about to be loaded, before any file is opened.
 class TStudyTree
 {

@@ -1,12 +1,16 @@
 #include "foundation/identity/DicomIdfrs.h"
 
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
+#include "foundation/identity/Namesakes.h"
 #include "interfaces/DataItem.h"
 
 int GetPatientKey(const IDataItem& item)
 {
-    return GetIDService().GetPatientKey(
-        PatientIdentity{.id = item.GetPatientID(), .name = item.GetPatientName()});
+    ImagedPatient patient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {}};
+    if (patient.identity.id.trimmed().isEmpty())
+        patient.birthDate = PatientOf(item).birthDate;
+    return RememberPatient(patient, GetIDService().GetStudyKey(item.GetStudyInstanceUID()));
 }
 
 TDicomIdfrs TDicomIdfrs::CreateForStudy(
@@ -37,20 +41,24 @@ TDicomIdfrs TDicomIdfrs::CreateForInstance(const QString& patientID, const QStri
 TDicomIdfrs TDicomIdfrs::CreateForItem(const IDataItem& item)
 {
     const QString uid = item.GetSOPInstanceUID();
-    return CreateForInstance(item.GetPatientID(), item.GetPatientName(), item.GetStudyInstanceUID(),
-        item.GetSeriesInstanceUID(), uid.isEmpty() ? item.GetFileName() : uid);
+    TDicomIdfrs result = CreateForInstance(item.GetPatientID(), item.GetPatientName(),
+        item.GetStudyInstanceUID(), item.GetSeriesInstanceUID(), uid.isEmpty() ? item.GetFileName() : uid);
+    result.SetPatientKey(::GetPatientKey(item));
+    return result;
 }
 
 void TDicomIdfrs::SetPatient(const QString& patientID, const QString& patientName)
 {
     m_patient = PatientIdentity{.id = patientID, .name = patientName};
-    m_patientKey = GetIDService().GetPatientKey(m_patient);
+    m_patientKey = FindPatientKey(*m_patient, m_studyKey);
 }
 
 void TDicomIdfrs::SetStudyInstanceUID(const QString& uid)
 {
     m_studyInstanceUID = uid;
     m_studyKey = GetIDService().GetStudyKey(uid);
+    if (m_patient)
+        m_patientKey = FindPatientKey(*m_patient, m_studyKey);
 }
 
 void TDicomIdfrs::SetSeriesInstanceUID(const QString& uid)

@@ -14,12 +14,14 @@ int NumberOf(Numbering<QString>& uids, const std::optional<QString>& uid)
 
 }
 
-int TIDService::GetPatientKey(const std::optional<PatientIdentity>& patient)
+int TIDService::GetPatientKey(const std::optional<PatientIdentity>& patient, int namesake)
 {
     if (!patient)
         return kUnknown;
     const PatientIdentity known = {patient->id.trimmed(), patient->name.trimmed()};
-    return m_patients.NumberOf(known, {known.id, known.name.toLower()});
+    // No ID begins with this character.
+    const QString id = namesake > 0 ? QChar(QChar::Null) + QString::number(namesake) : known.id;
+    return m_patients.NumberOf(known, {id, known.name.toLower()});
 }
 
 int TIDService::GetStudyKey(const std::optional<QString>& studyInstanceUID)

@@ -13,7 +13,8 @@
 class TIDService
 {
 public:
-    int GetPatientKey(const std::optional<PatientIdentity>& patient);
+    // Patients of one name without an ID are numbered: Namesakes.h knows who is who.
+    int GetPatientKey(const std::optional<PatientIdentity>& patient, int namesake = 0);
     PatientIdentity GetPatient(int key) const { return m_patients.ValueOf(key); }
 
     int GetStudyKey(const std::optional<QString>& studyInstanceUID);

@@ -12,9 +12,9 @@ ImagedPatient PatientOf(const TDataset& object)
         object.GetString(tag::PatientBirthDate).trimmed()};
 }
 
-ImagedPatient PatientOf(IDataItem& item)
+ImagedPatient PatientOf(const IDataItem& item)
 {
-    const TDataset* data = DatasetOf(&item);
+    const TDataset* data = DatasetOf(const_cast<IDataItem*>(&item)); // it is only read
     return data ? PatientOf(*data)
                 : ImagedPatient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {}};
 }

@@ -16,7 +16,7 @@ struct ImagedPatient
 };
 
 ImagedPatient PatientOf(const TDataset& object);
-ImagedPatient PatientOf(IDataItem& item);
+ImagedPatient PatientOf(const IDataItem& item);
 
 // ID and name as TIDService compares them: one device writes names in capitals, another doesn't. Animals
 // often have no ID: then two different dates of birth are two patients, but a missing date speaks against

@@ -3,7 +3,6 @@
 #include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
-#include "foundation/identity/IDService.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
@@ -187,9 +186,7 @@ void TLayoutManager::Load(
 {
     if (tree.IsEmpty())
         return;
-    const TImageRecord& first = tree.GetImages().front().record;
-    const int patient =
-        GetIDService().GetPatientKey(PatientIdentity{.id = first.patientID, .name = first.patientName});
+    const int patient = GetPatientKey(tree.GetImages().front().record);
     // Where images stay, the window is theirs. They may also come while these are on their way.
     const auto isDividing = [this, onlyFreeAreas, patient] {
         return !onlyFreeAreas || IsFreeFor(m_window.GetSeriesGrid(), patient);

@@ -1,11 +1,14 @@
 #include "data/container/DataContainer.h"
 
 #include "data/container/Fakes.h"
+#include "foundation/dicom/Dataset.h"
 
 #include <QFile>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
+
+#include <list>
 
 namespace {
 
@@ -41,6 +44,42 @@ TEST_F(DataContainer, FindsWhatIdentifiersName)
     const auto ofOther = TDicomIdfrs::CreateForInstance("P", "P", "2", "2.1", "2.1.1");
     EXPECT_EQ(m_container.FindInstance(ofOther), nullptr);
     EXPECT_EQ(m_container.FindStudy(TDicomIdfrs::CreateForStudy("P", "P", "2")), nullptr);
+}
+
+// The patient of each image, as its place in the tree and as its date of birth.
+TEST_F(DataContainer, AnimalsOfOneNameWithoutIDStandApart)
+{
+    struct
+    {
+        const char* study;
+        const char* birthDate;
+        int animal;
+    } const images[] = {{"rex.1", "20150101", 0}, {"rex.2", "20190101", 1}, {"rex.2", "", 1},
+        {"rex.3", "20150101", 0}, {"rex.4", "20190101", 1}, {"rex.5", "", 1}, {"rex.2", "20190101", 1}};
+    std::list<TDataset> headers;
+    std::vector<std::shared_ptr<IDataItem>> items;
+    for (const auto& [study, birthDate, animal] : images) {
+        const auto image = std::make_shared<NumberedImage>();
+        image->identity = {items.size() % 2 ? "REX" : "Rex", "", study, study, QString::number(items.size())};
+        image->dataset = &headers.emplace_back();
+        image->dataset->SetString(tag::PatientBirthDate, birthDate);
+        const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(*image);
+        m_container.GetOrAddSeries(identifiers)->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
+        items.push_back(image);
+    }
+    ASSERT_EQ(m_container.GetPatientsList().GetCount(), 2);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        const auto patient = m_container.GetPatientsList().Get(images[i].animal);
+        const auto image = m_container.FindInstance(TDicomIdfrs::CreateForItem(*items[i]));
+        ASSERT_TRUE(image) << i;
+        EXPECT_EQ(image->GetKeys().patient, patient->GetKey()) << i;
+        // Rows of the database have no date of birth for each study.
+        const auto study = m_container.FindStudy(TDicomIdfrs::CreateForStudy("", "Rex", images[i].study));
+        EXPECT_TRUE(study && study->GetPatient() == patient) << i;
+    }
+    m_container.RemovePatient(m_container.GetPatientsList().Get(1)->GetIdentifiers());
+    ASSERT_EQ(m_container.GetPatientsList().GetCount(), 1);
+    EXPECT_EQ(m_container.GetPatientsList().Get(0)->GetKey(), GetPatientKey(*items[0]));
 }
 
 TEST_F(DataContainer, OnlyTheCurrentStudyStaysWhenItIsEmptied)

@@ -1,0 +1,12 @@
+// Patients of one name without an ID, as animals often have none. Whoever groups images by patient tells them
+// apart as IsSamePatient does.
+#pragma once
+
+struct ImagedPatient;
+struct PatientIdentity;
+
+// The key of the patient of an image, who is the patient of its study from then on. Any thread.
+int RememberPatient(const ImagedPatient& patient, int studyKey);
+
+// The key of the patient of a study. Before an image of it was seen, ID and name alone decide. Any thread.
+int FindPatientKey(const PatientIdentity& patient, int studyKey);
