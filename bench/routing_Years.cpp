@@ -60,23 +60,34 @@ void SaveComment(const QString&)
     TImageStore().SetSeriesComment(series, QStringLiteral("Knee"));
 }
 
-void Search(DicomTag tag, const char* value)
+void Search(const char* level, const std::vector<std::pair<DicomTag, const char*>>& conditions)
 {
     TDataset request;
-    request.SetString(tag::QueryRetrieveLevel, "STUDY");
-    request.SetString(tag::StudyInstanceUID, {});
-    request.SetString(tag, value);
+    request.SetString(tag::QueryRetrieveLevel, level);
+    request.SetString(tag::PatientID, {});
+    for (const auto& [tag, value] : conditions)
+        request.SetString(tag, value);
     TImageStore().CreateFind({})->Execute(vkPatientStudyView, 0, request);
 }
 
 void SearchModality(const QString&)
 {
-    Search(tag::ModalitiesInStudy, "XA");
+    Search("STUDY", {{tag::ModalitiesInStudy, "XA"}});
 }
 
 void SearchAccessionNumber(const QString&)
 {
-    Search(tag::AccessionNumber, "A777");
+    Search("STUDY", {{tag::AccessionNumber, "A777"}});
+}
+
+void SearchPatientsByModalityAndDate(const QString&)
+{
+    Search("PATIENT", {{tag::ModalitiesInStudy, "XA"}, {tag::StudyDate, "20100101-"}});
+}
+
+void SearchPatientsByPhysician(const QString&)
+{
+    Search("PATIENT", {{tag::ReferringPhysicianName, "Roe*"}});
 }
 
 void Work(benchmark::State& state, void (*work)(const QString& file))
@@ -102,6 +113,8 @@ WORK(FindImagesForDisc);
 WORK(SaveComment);
 WORK(SearchModality);
 WORK(SearchAccessionNumber);
+WORK(SearchPatientsByModalityAndDate);
+WORK(SearchPatientsByPhysician);
 
 int main(int argc, char* argv[])
 {

@@ -78,6 +78,9 @@ TEST_F(Finding, MatchesTextsDatesModalitiesAndStates)
     // Both of one study
     EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240110"}, {tag::ModalitiesInStudy, "MR"}}), QStringList());
     EXPECT_EQ(Find("PATIENT", {{tag::StudyDate, "20240220"}, {tag::ModalitiesInStudy, "MR"}}).size(), 1);
+    // Who has no series at all has none without a modality.
+    TSqlQuery(GetConnection(), "DELETE FROM dicseries WHERE tag00080060 = 'CR'").Exec();
+    EXPECT_EQ(Find("PATIENT", {{tag::ModalitiesInStudy, kWithoutValue}}), QStringList());
     // With conditions on the study itself and on its patient
     for (const auto& [name, date] : {std::pair("", "20240220"), {"M*", ""}, {"M*", "20240220"}})
         for (const auto& [modality, studies] : {std::pair("MR", 1), {"CR", 0}})

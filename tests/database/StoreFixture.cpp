@@ -1,5 +1,6 @@
 #include "database/StoreFixture.h"
 
+#include "database/store/FindStatement.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <QDirIterator>
@@ -53,15 +54,27 @@ QStringList StoreFixture::Find(
             asked.Put(TElement::CreateFromInteger(tag, value.toInt(), VR::SL));
     }
 
-    QStringList answers;
-    const auto find = m_store.CreateFind([this] { ++m_limitReached; });
-    find->SetOnResponse([&](TDataset& answer, bool&) {
+    const auto show = [&request](const TDataset& answer) {
         QStringList values;
         for (const auto& [tag, value] : request)
             values << answer.GetString(tag);
-        answers << values.join('/');
-    });
+        return values.join('/');
+    };
+    QStringList answers;
+    const auto find = m_store.CreateFind([this] { ++m_limitReached; });
+    find->SetOnResponse([&](TDataset& answer, bool&) { answers << show(answer); });
     find->Execute(vkPatientView, depth, asked);
+
+    // Where the conditions hold for many rows, the search begins elsewhere. It finds the same.
+    const char* const levels[] = {"PATIENT", "STUDY", "SERIES", "IMAGE"};
+    const auto place = std::ranges::find(levels, level) - levels;
+    const TFindStatement statement(static_cast<ImageLevel>(place), asked);
+    TSqlQuery query(GetConnection(), statement.Text(int(answers.size()) + (m_limitReached == 0)));
+    statement.BindTo(query);
+    QStringList sameAnswers;
+    for (query.Exec(); query.Next();)
+        sameAnswers << show(*statement.ReadAnswer(query));
+    EXPECT_EQ(sameAnswers, answers);
     return answers;
 }
 

@@ -54,6 +54,12 @@ void TSqlFilter::Add(const QString& condition)
     m_conditions << condition;
 }
 
+void TSqlFilter::Add(const TSqlFilter& other)
+{
+    m_conditions << other.m_conditions;
+    m_values.insert(m_values.end(), other.m_values.begin(), other.m_values.end());
+}
+
 void TSqlFilter::AddNested(const QString& condition, const TSqlFilter& other)
 {
     m_conditions << condition.arg(other.m_conditions.join(QStringLiteral(" AND ")));

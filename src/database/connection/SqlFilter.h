@@ -28,6 +28,7 @@ public:
     // "%1" in the condition is the place of the value: Add("dicpatid = %1", 7).
     void Add(const QString& condition, const QVariant& value);
     void Add(const QString& condition);
+    void Add(const TSqlFilter& other);
 
     // Texts are compared without regard to case. A pattern of only a wildcard at its end is found by an index
     // on UPPER(column); an empty one takes empty values.

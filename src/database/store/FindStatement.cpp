@@ -158,41 +158,48 @@ void AddCondition(
         filter.AddText(column, text, Wildcards::AnyAndOne);
 }
 
-struct Order
+// What the rows of a level are sorted by. The newest patients and studies come first.
+QStringList SortKeysOf(ImageLevel level)
 {
-    QString key1;
-    QString key2;
-    QString direction;
-};
-
-const Order& OrderOf(ImageLevel level)
-{
-    static const Order orders[] = {{"pat.id", "pat.id", "DESC"},
-        {"stud.tag00080020", "stud.tag00080030", "DESC"},
-        {"CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER)", "ser.id", "ASC"},
-        {"CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER)", "inst.fileext", "ASC"}};
-    return orders[static_cast<int>(level)];
+    static const QStringList keys[] = {{"pat.id"}, {"stud.tag00080020", "stud.tag00080030"},
+        {"CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER)", "ser.id"},
+        {"CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER)", "inst.fileext"}};
+    return keys[static_cast<int>(level)];
 }
 
-// "dicseries ser JOIN dicinstance inst ON ..." for what lies below a study.
-QString TablesBelow(ImageLevel level, ImageLevel deepest)
+QString OrderBy(const QStringList& keys, ImageLevel level)
 {
-    QString tables;
-    for (int i = static_cast<int>(level) + 1; i <= static_cast<int>(deepest); ++i) {
-        const LevelTable& table = TableOf(static_cast<ImageLevel>(i));
-        tables += tables.isEmpty() ? table.name + u' ' + table.alias
-                                   : QStringLiteral(" JOIN %1 %2 ON %2.%3 = %4.id")
-                                         .arg(table.name, table.alias, table.parentColumn,
-                                             TableOf(static_cast<ImageLevel>(i - 1)).alias);
+    const QString direction = level <= ImageLevel::Study ? QStringLiteral(" DESC") : QString();
+    return QStringLiteral(" ORDER BY ") + keys.join(direction + QStringLiteral(", ")) + direction;
+}
+
+constexpr ImageLevel kLevels[] = {
+    ImageLevel::Patient, ImageLevel::Study, ImageLevel::Series, ImageLevel::Image};
+
+ImageLevel Next(ImageLevel level, ImageLevel towards)
+{
+    return static_cast<ImageLevel>(static_cast<int>(level) + (towards > level ? 1 : -1));
+}
+
+// "ser.dicstudid = stud.id"
+QString Link(ImageLevel level, ImageLevel neighbour)
+{
+    const LevelTable& lower = TableOf(std::max(level, neighbour));
+    return QStringLiteral("%1.%2 = %3.id")
+        .arg(lower.alias, lower.parentColumn, TableOf(std::min(level, neighbour)).alias);
+}
+
+// " LEFT JOIN dicstud stud ON ...": all tables from the one after the first level to that of the last. Outer
+// joins keep the engine from beginning with another table.
+QString JoinTables(ImageLevel first, ImageLevel last)
+{
+    QString joins;
+    for (ImageLevel level = first; level != last; level = Next(level, last)) {
+        const ImageLevel next = Next(level, last);
+        joins += QStringLiteral(" LEFT JOIN %1 %2 ON %3")
+                     .arg(TableOf(next).name, TableOf(next).alias, Link(level, next));
     }
-    return tables;
-}
-
-// "ser.dicstudid" for a study.
-QString LinkFromBelow(ImageLevel level)
-{
-    const LevelTable& table = TableOf(static_cast<ImageLevel>(static_cast<int>(level) + 1));
-    return table.alias + u'.' + table.parentColumn;
+    return joins;
 }
 
 VR AnswerVR(DicomTag tag)
@@ -219,7 +226,6 @@ std::unique_ptr<TElement> MakeElement(DicomTag tag, const TSqlQuery& row, int co
 TFindStatement::TFindStatement(ImageLevel level, const TDataset& request, bool knowsLetters)
     : m_level(level)
     , m_knowsLetters(knowsLetters)
-    , m_deepest(level)
 {
     AddFields(request);
     AddConditions(request);
@@ -247,72 +253,117 @@ void TFindStatement::AddConditions(const TDataset& request)
 {
     for (const auto& element : request) {
         const AttributeColumn* column = FindColumn(element->GetTag());
-        if (!column || element->GetValueLength() == 0)
-            continue;
-        TSqlFilter& filter = column->level > m_level ? m_below : column->level < m_level ? m_above : m_filter;
-        AddCondition(filter, *column, *element, m_knowsLetters);
-        m_deepest = std::max(m_deepest, column->level);
+        if (column && element->GetValueLength() > 0)
+            AddCondition(FilterOf(column->level), *column, *element, m_knowsLetters);
     }
 }
 
 void TFindStatement::BeginWithFew(const IConnection& connection)
 {
-    constexpr int kFew = 2000;
-    if (m_below.IsEmpty() || !m_above.IsEmpty())
+    constexpr int kFew = 5000;
+    constexpr int kVeryFew = 100; // there is no need to look for fewer
+    int fewest = kFew;
+    for (const ImageLevel level : kLevels) {
+        const TSqlFilter& filter = FilterOf(level);
+        if (filter.IsEmpty())
+            continue;
+        const LevelTable& table = TableOf(level);
+        TSqlQuery query(connection,
+            QStringLiteral("SELECT COUNT(*) FROM (SELECT FIRST %1 1 AS hit FROM %2 %3%4)")
+                .arg(QString::number(fewest), table.name, table.alias, filter.Where()));
+        const int count = filter.BindTo(query).ExecFirst() ? query.GetInt(0) : fewest;
+        if (count < fewest) {
+            fewest = count;
+            m_begin = level;
+        }
+        if (fewest <= kVeryFew)
+            return;
+    }
+}
+
+// From the level where few rows fit to all others with conditions.
+QString TFindStatement::FewRows() const
+{
+    const auto [highest, lowest] = GetRange();
+    const LevelTable& begin = TableOf(*m_begin);
+    TSqlFilter filter;
+    for (const ImageLevel level : kLevels)
+        filter.Add(FilterOf(level));
+    filter.Add(TableOf(lowest).alias + QStringLiteral(".id IS NOT NULL"));
+    return QStringLiteral("SELECT %1.id FROM %2 %3%4%5%6 GROUP BY %1.id")
+        .arg(TableOf(m_level).alias, begin.name, begin.alias, JoinTables(*m_begin, highest),
+            JoinTables(*m_begin, lowest), filter.Where());
+}
+
+// The conditions on what lies above or below the level, up to the last level that has some. They hold
+// together: a patient has a study of that date with a series of that modality.
+void TFindStatement::AddRelated(TSqlFilter& filter, ImageLevel last) const
+{
+    if (last == m_level)
         return;
-    TSqlQuery count(connection,
-        QStringLiteral("SELECT COUNT(*) FROM (SELECT FIRST %1 1 AS hit FROM %2%3)")
-            .arg(QString::number(kFew + 1), TablesBelow(m_level, m_deepest), m_below.Where()));
-    m_beginsBelow = m_below.BindTo(count).ExecFirst() && count.GetInt(0) <= kFew;
+    const ImageLevel first = Next(m_level, last);
+    TSqlFilter related;
+    related.Add(Link(m_level, first));
+    for (ImageLevel level = m_level; level != last; level = Next(level, last))
+        related.Add(FilterOf(Next(level, last)));
+    related.Add(TableOf(last).alias + QStringLiteral(".id IS NOT NULL"));
+    filter.AddNested(QStringLiteral("EXISTS (SELECT 1 FROM %1 %2%3 WHERE ")
+                         .arg(TableOf(first).name, TableOf(first).alias, JoinTables(first, last))
+            + "%1)",
+        related);
 }
 
 // The ids of the rows, with what they are sorted by. The engine sorts whole records of all tables that it
-// sees, and texts are long: so the tables above are behind a GROUP BY, and the rows are read when they are
-// chosen.
+// sees, and texts are long: so the other tables are behind a GROUP BY or an EXISTS, and the rows are read
+// when they are chosen.
 QString TFindStatement::Selection(int limit) const
 {
     const LevelTable& table = TableOf(m_level);
     QString tables = table.name + u' ' + table.alias;
-    if (!m_above.IsEmpty())
-        tables = QStringLiteral("(SELECT %1.id%2%3 GROUP BY %1.id) above JOIN %4 ON %5.%6 = above.id")
-                     .arg(TableOf(Above(m_level)).alias, JoinedTables(Above(m_level)), m_above.Where(),
-                         tables, table.alias, table.parentColumn);
-    TSqlFilter filter = m_filter;
-    if (m_beginsBelow)
-        tables = QStringLiteral("(SELECT %1 AS id FROM %2%3 GROUP BY %1) below JOIN %4 ON %5.id = below.id")
-                     .arg(LinkFromBelow(m_level), TablesBelow(m_level, m_deepest), m_below.Where(), tables,
-                         table.alias);
-    else if (!m_below.IsEmpty()) // together: a study of that date with a series of that modality
-        filter.AddNested(QStringLiteral("EXISTS (SELECT 1 FROM %1 WHERE %2 = %3.id AND ")
-                             .arg(TablesBelow(m_level, m_deepest), LinkFromBelow(m_level), table.alias)
-                + "%1)",
-            m_below);
-    const auto& [key1, key2, direction] = OrderOf(m_level);
-    return QStringLiteral("SELECT %1 %2.id, %3 AS key1, %4 AS key2 FROM %5%6 ORDER BY %3 %7, %4 %7")
-        .arg(limit > 0 ? QStringLiteral("FIRST %1").arg(limit) : QString(), table.alias, key1, key2, tables,
-            filter.Where(), direction);
+    TSqlFilter filter;
+    if (m_begin) {
+        tables = QStringLiteral("(%1) few JOIN %2 ON %3.id = few.id").arg(FewRows(), tables, table.alias);
+    } else {
+        filter = FilterOf(m_level);
+        const auto [highest, lowest] = GetRange();
+        AddRelated(filter, highest);
+        AddRelated(filter, lowest);
+    }
+    const QStringList keys = SortKeysOf(m_level);
+    QStringList columns(table.alias + QStringLiteral(".id"));
+    for (const QString& key : keys)
+        columns << key + QStringLiteral(" AS key%1").arg(columns.size());
+    return QStringLiteral("SELECT %1 %2 FROM %3%4%5")
+        .arg(limit > 0 ? QStringLiteral("FIRST %1").arg(limit) : QString(),
+            columns.join(QStringLiteral(", ")), tables, filter.Where(), OrderBy(keys, m_level));
+}
+
+// The levels with conditions, and that of the answers.
+std::pair<ImageLevel, ImageLevel> TFindStatement::GetRange() const
+{
+    std::pair range{m_level, m_level};
+    for (const ImageLevel level : kLevels)
+        if (!FilterOf(level).IsEmpty())
+            range = {std::min(range.first, level), std::max(range.second, level)};
+    return range;
 }
 
 QString TFindStatement::Text(int limit) const
 {
-    // Outer joins keep the engine from beginning with another table.
-    QString tables;
-    QString child = QStringLiteral("top.id");
-    for (ImageLevel level = m_level; level >= ImageLevel::Patient; level = Above(level)) {
-        const LevelTable& table = TableOf(level);
-        tables += QStringLiteral(" LEFT JOIN %1 %2 ON %2.id = %3").arg(table.name, table.alias, child);
-        child = table.alias + u'.' + table.parentColumn;
-    }
-    return QStringLiteral("SELECT %1 FROM (%2) top%3 ORDER BY top.key1 %4, top.key2 %4")
+    const LevelTable& table = TableOf(m_level);
+    QStringList keys;
+    for (int i = 1; i <= SortKeysOf(m_level).size(); ++i)
+        keys << QStringLiteral("top.key%1").arg(i);
+    return QStringLiteral("SELECT %1 FROM (%2) top LEFT JOIN %3 %4 ON %4.id = top.id%5%6")
         .arg((QStringList(QStringLiteral("top.id")) + m_expressions).join(QStringLiteral(", ")),
-            Selection(limit), tables, OrderOf(m_level).direction);
+            Selection(limit), table.name, table.alias, JoinTables(m_level, ImageLevel::Patient),
+            OrderBy(keys, m_level));
 }
 
 void TFindStatement::BindTo(TSqlQuery& query) const
 {
-    m_above.BindTo(query);
-    m_filter.BindTo(query);
-    m_below.BindTo(query);
+    for (const TSqlFilter& filter : m_filters)
+        filter.BindTo(query);
 }
 
 std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const
