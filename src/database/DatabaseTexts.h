@@ -38,6 +38,7 @@ inline constexpr Number PictureFolderMissing{52150};
 inline constexpr Number StoreBusy{52151};
 inline constexpr Number PasswordOfOtherStation{52904};
 inline constexpr Number MailOfMovedStudy{52928};
+inline constexpr Number KeyWithoutEncryption{53315};
 inline constexpr Number OnlyOldStudies{53601};
 inline constexpr Number DatabaseWasMissing{53700};
 inline constexpr Number StudiesWaitToBeSent{53702};

@@ -24,6 +24,7 @@ inline constexpr Number MailTooLarge{53303};
 inline constexpr Number MailAddressInvalid{53304};
 inline constexpr Number KeyMissing{53305};
 inline constexpr Number MailPasswordUnreadable{53306};
+inline constexpr Number KeyUnused{53316};
 inline constexpr Number RuleNamesNoStation{53703};
 inline constexpr Number LettersInPictures{54204};
 inline constexpr Number StationRefusesImages{54602};

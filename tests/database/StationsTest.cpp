@@ -92,6 +92,12 @@ TEST(StationProblem, NamesTheFirstRuleThatFails)
         s.hostname = "";
     }),
         "");
+    EXPECT_EQ(problem([](Station& s) {
+        s.protocol = StationProtocol::DicomEmail;
+        s.email = "ct@example.org";
+        s.pgpKey = "ct@example.org";
+    }),
+        "#53315");
 }
 
 TEST(NormalizeIPv4, TakesFourNumbersOfAByte)

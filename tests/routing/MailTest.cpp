@@ -291,6 +291,13 @@ TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
             "53304"},
         {"the server doesn't know the sender",
             [] { MailSetup().Sender1.Address = "stranger@clinic.example"; }, "Strangers may not write"},
+        {"a former version saved the key without encryption",
+            [this] {
+                const TServerEntryDB before = m_station;
+                m_station.pgpKey = "images@practice.example";
+                SaveStation(m_station, before);
+            },
+            "53316"},
         {"the station is gone", [this] { DeleteStation(m_station); }, "53301"},
     };
     for (const auto& c : cases) {

@@ -168,8 +168,9 @@ QWidget* TServerListFormDB::MakeFields()
     grid->addWidget(m_anonymizeChoosable, 3, 5);
 
     const auto check = [this] { Check(); };
-    for (QLineEdit* field : {m_description, m_aeTitle, m_hostname, m_email})
+    for (QLineEdit* field : {m_description, m_aeTitle, m_hostname, m_email, m_key})
         connect(field, &QLineEdit::textChanged, this, check);
+    connect(m_encryption, &QComboBox::currentIndexChanged, this, check);
     connect(m_hostname, &QLineEdit::editingFinished, this,
         [this] { m_hostname->setText(NormalizeIPv4(m_hostname->text()).value_or(m_hostname->text())); });
     connect(m_key, &QLineEdit::textEdited, this, [this](const QString& key) { // who types one wants it used

@@ -88,6 +88,12 @@ bool IsSameText(const QString& one, const QString& other)
 
 }
 
+bool TServerEntryDB::HasUnusedKey() const
+{
+    return protocol == StationProtocol::DicomEmail && !pgpKey.trimmed().isEmpty()
+        && encryption == QLatin1String("none");
+}
+
 std::optional<TServerEntryDB> FindStation(const QString& description)
 {
     TSqlQuery query(OwnDatabase(), "SELECT * FROM dicstations WHERE UPPER(description) = :description");
@@ -180,5 +186,7 @@ QString StationProblem(const TServerEntryDB& station, const std::vector<TServerE
         return Text(text::AETitleTaken);
     if (isTaken(&TServerEntryDB::description))
         return Text(text::DescriptionTaken);
+    if (station.HasUnusedKey())
+        return Text(text::KeyWithoutEncryption);
     return {};
 }

@@ -35,6 +35,9 @@ struct TServerEntryDB
     bool anonymization = false;
     bool anonymizeChoosable = false;
 
+    // Of a mailbox. Former versions saved a typed key so: nobody knows whether its images may leave readable.
+    bool HasUnusedKey() const;
+
     bool operator==(const TServerEntryDB&) const = default;
 };
 

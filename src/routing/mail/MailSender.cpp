@@ -37,6 +37,8 @@ bool HasOwnCompression(const QString& fileName)
 
 QString KeyOf(const TServerEntryDB& station)
 {
+    if (station.HasUnusedKey())
+        throw EAbort(Text(text::KeyUnused).arg(station.description));
     const bool isPlain = station.encryption.isEmpty() && station.pgpKey.isEmpty();
     if (isPlain || station.encryption == QLatin1String("none"))
         return {};
