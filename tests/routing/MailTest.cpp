@@ -52,14 +52,14 @@ protected:
     }
     ~Mail() override
     {
-        MailSetup().Sender1.Active = false;
+        MailSetup().Senders[0].Active = false;
         MailSetup().GnuPGKeyRingPath = QString();
         MailSetup().GnuPGPassphrase = QString();
     }
 
     void SetServer(int port)
     {
-        TMailAccount& account = MailSetup().Sender1;
+        TMailAccount& account = MailSetup().Senders[0];
         account.Active = true;
         account.Host = "127.0.0.1";
         account.Port = QString::number(port);
@@ -285,12 +285,12 @@ TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
         const char* message; // number of its text
     } cases[] = {
         {"the image alone is too large", [] { MailSetup().MaxMailSizeInMB = 0; }, "53303"},
-        {"the server can't encrypt", [] { MailSetup().Sender1.UseStartTLS = true; }, ""},
-        {"no account", [] { MailSetup().Sender1.Active = false; }, "53302"},
-        {"the sender's address ends a line", [] { MailSetup().Sender1.Address = "a@b\r\nBcc: x@y"; },
+        {"the server can't encrypt", [] { MailSetup().Senders[0].UseStartTLS = true; }, ""},
+        {"no account", [] { MailSetup().Senders[0].Active = false; }, "53302"},
+        {"the sender's address ends a line", [] { MailSetup().Senders[0].Address = "a@b\r\nBcc: x@y"; },
             "53304"},
         {"the server doesn't know the sender",
-            [] { MailSetup().Sender1.Address = "stranger@clinic.example"; }, "Strangers may not write"},
+            [] { MailSetup().Senders[0].Address = "stranger@clinic.example"; }, "Strangers may not write"},
         {"a former version saved the key without encryption",
             [this] {
                 const TServerEntryDB before = m_station;
@@ -307,7 +307,7 @@ TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
         EXPECT_NE(job.status, JobStatus::Finished) << c.name;
         EXPECT_TRUE(job.message.contains(c.message)) << c.name << ": " << job.message.toStdString();
         MailSetup().MaxMailSizeInMB = 1;
-        MailSetup().Sender1.UseStartTLS = false;
+        MailSetup().Senders[0].UseStartTLS = false;
     }
     EXPECT_EQ(server.Received(), QStringList());
 }

@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr text::Number kTitles[] = {
-    text::MainAccount, text::SecondAccount, text::ThirdAccount, text::OnlineAccount};
-
 const FieldOptions<QString> kLongText{.maxLength = 255};
 const std::vector<Choice<MailServerType>> kServerTypes = {
     {QStringLiteral("POP3"), MailServerType::POP3}, {QStringLiteral("IMAP"), MailServerType::IMAP}};
@@ -39,14 +36,14 @@ FieldOptions<int> In(const QString& unit, const ConfigRange<int>& range)
     return {.range = range, .unit = unit};
 }
 
-QTabWidget* AddAccounts(TConfigPage& page, const std::vector<TMailAccount*>& accounts,
-    const std::vector<PageLine<TMailAccount>>& lines)
+QTabWidget* AddAccounts(
+    TConfigPage& page, std::span<TMailAccount> accounts, const std::vector<PageLine<TMailAccount>>& lines)
 {
     std::vector<std::pair<text::Number, std::function<void()>>> tabs;
-    for (std::size_t i = 0; i < accounts.size(); ++i)
-        tabs.emplace_back(kTitles[i], [&page, &lines, account = accounts[i]] {
+    for (TMailAccount& account : accounts)
+        tabs.emplace_back(account.Name, [&page, &lines, &account] {
             for (const PageLine<TMailAccount>& line : lines)
-                line.AddTo(page, *account);
+                line.AddTo(page, account);
         });
     return page.AddTabs(tabs);
 }
@@ -78,19 +75,19 @@ void AddAllAccounts(TConfigPage& page, TViewerMailSetup& config)
     };
     const auto sides = std::make_shared<Sides>();
     const auto sender = [&config, sides]() -> TMailAccount& {
-        return *config.Senders()[sides->senders->currentIndex()];
+        return config.Senders[sides->senders->currentIndex()];
     };
     const auto receiver = [&config, sides]() -> TMailAccount& {
-        return *config.Receivers()[sides->receivers->currentIndex()];
+        return config.Receivers[sides->receivers->currentIndex()];
     };
 
     page.AddHeading(text::MailSending);
-    sides->senders = AddAccounts(page, config.Senders(),
+    sides->senders = AddAccounts(page, config.Senders,
         AccountLines(text::SendersAddress, {{text::StartEncrypted, &TMailAccount::UseStartTLS}}));
     AddButton(page, text::UseForReceiving, [=] { Copy(sender(), receiver()); });
     page.AddHeading(text::MailReceiving);
     page.AddWide(MakeNote([] { return Text(text::OfMailProgram); }));
-    sides->receivers = AddAccounts(page, config.Receivers(),
+    sides->receivers = AddAccounts(page, config.Receivers,
         AccountLines(text::ReceivingAddress,
             {{text::ServerType, &TMailAccount::ServerType, {.choices = kServerTypes}}}));
     AddButton(page, text::UseForSending, [=] { Copy(receiver(), sender()); });

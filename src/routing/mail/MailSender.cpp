@@ -68,16 +68,16 @@ TMailSender::TMailSender(
         throw EAbort(Text(text::MailAddressInvalid).arg(m_address));
     TViewerMailSetup& setup = MailSetup();
     m_gnuPG = {OwnFolder(setup.GnuPGPath), OwnFolder(setup.GnuPGKeyRingPath), setup.GnuPGPassphrase};
-    for (const TMailAccount* account : setup.Senders()) {
-        if (!account->Active || !account->IsComplete())
+    for (const TMailAccount& account : setup.Senders) {
+        if (!account.Active || !account.IsComplete())
             continue;
-        if (!IsMailAddress(account->Address))
-            throw EAbort(Text(text::MailAddressInvalid).arg(account->Address));
-        if (TMailAccount::IsUnreadable(account->Password))
-            throw EAbort(Text(text::MailPasswordUnreadable).arg(account->Address));
-        m_accounts.push_back({account->Address,
-            {account->Host, PortOf(*account), account->UserName, account->Password, account->UseSSL,
-                account->UseStartTLS, account->RootCertificate}});
+        if (!IsMailAddress(account.Address))
+            throw EAbort(Text(text::MailAddressInvalid).arg(account.Address));
+        if (TMailAccount::IsUnreadable(account.Password))
+            throw EAbort(Text(text::MailPasswordUnreadable).arg(account.Address));
+        m_accounts.push_back({account.Address,
+            {account.Host, PortOf(account), account.UserName, account.Password, account.UseSSL,
+                account.UseStartTLS, account.RootCertificate}});
     }
     if (m_accounts.empty())
         throw EAbort(Text(text::NoMailAccount));

@@ -39,11 +39,11 @@ TEST(MailSetup, PasswordsOfAnyLengthComeBackAndAreNowhereInTheClear)
             password += QChar(size % 3 == 0 ? 0x430 + i % 32 : 33 + (i * 7 + size) % 200);
         TViewerMailSetup setup;
         ASSERT_EQ(setup.Load(files.Path("DCMMail.ini")), "");
-        setup.Sender1.Password = password;
+        setup.Senders[0].Password = password;
         ASSERT_EQ(setup.Save(files.Path("DCMMail.ini")), "");
         TViewerMailSetup again;
         ASSERT_EQ(again.Load(files.Path("DCMMail.ini")), "");
-        ASSERT_EQ(again.Sender1.Password.Get(), password) << size;
+        ASSERT_EQ(again.Senders[0].Password.Get(), password) << size;
         EXPECT_TRUE(size < 4 || !Stored(files, "Sender", "UserPassword").contains(password));
     }
     const QFile::Permissions forOthers = QFile::ReadGroup | QFile::ReadOther;
@@ -66,16 +66,16 @@ TEST(MailSetup, TheFileGetsWhatItLacksAndKeepsWhatCannotBeRead)
     EXPECT_EQ(Stored(files, "Receiver3", "MailPort"), "110");
     EXPECT_EQ(Stored(files, "Sender2", "MailServerPort"), "25");
     EXPECT_EQ(Stored(files, "Sender", "MaxMailSizeInMB"), "8");
-    EXPECT_TRUE(setup->Sender2.Active);
-    EXPECT_FALSE(setup->Sender1.Active) << "it has no server";
-    EXPECT_TRUE(TMailAccount::IsUnreadable(setup->Sender2.Password));
+    EXPECT_TRUE(setup->Senders[1].Active);
+    EXPECT_FALSE(setup->Senders[0].Active) << "it has no server";
+    EXPECT_TRUE(TMailAccount::IsUnreadable(setup->Senders[1].Password));
 
     const QByteArray complete = files.Read("DCMMail.ini");
     load();
     EXPECT_EQ(files.Read("DCMMail.ini"), complete);
 
     setup->MaxMailSizeInMB = 150;
-    setup->Sender2.Host = "";
+    setup->Senders[1].Host = "";
     EXPECT_NE(setup->Correct(), "");
     EXPECT_EQ(setup->Save(files.Path("DCMMail.ini")), "");
     EXPECT_EQ(Stored(files, "Sender", "MaxMailSizeInMB"), "20");
@@ -91,14 +91,14 @@ TEST(MailSetup, AnAccountIsInUseOnceItIsSaved)
     TViewerMailSetup inForce, edited;
     for (TViewerMailSetup* setup : {&inForce, &edited}) {
         ASSERT_EQ(setup->Load(files.Path("DCMMail.ini")), "");
-        ASSERT_FALSE(setup->Sender1.Active);
+        ASSERT_FALSE(setup->Senders[0].Active);
     }
-    edited.Sender1.Host = "mail";
-    edited.Sender1.Address = "a@b";
+    edited.Senders[0].Host = "mail";
+    edited.Senders[0].Address = "a@b";
     for (const bool isInUse : {true, false, true}) {
-        edited.Sender1.Active = isInUse;
+        edited.Senders[0].Active = isInUse;
         ASSERT_EQ(edited.Save(files.Path("DCMMail.ini")), "");
         ASSERT_EQ(inForce.Load(files.Path("DCMMail.ini")), "");
-        EXPECT_EQ(inForce.Sender1.Active, isInUse);
+        EXPECT_EQ(inForce.Senders[0].Active, isInUse);
     }
 }

@@ -88,26 +88,24 @@ void TViewerMailSetup::Migrate(IDataReader& reader, IDataWriter& writer)
 void TViewerMailSetup::Complete(IDataReader& reader, IDataWriter& writer)
 {
     FillIn(reader, writer);
-    for (const std::vector<TMailAccount*>& accounts : {Receivers(), Senders()})
-        for (TMailAccount* account : accounts)
-            account->Active = account->IsComplete() && account->IsWanted(reader);
+    for (const std::span<TMailAccount> accounts : {std::span<TMailAccount>(Receivers), {Senders}})
+        for (TMailAccount& account : accounts)
+            account.Active = account.IsComplete() && account.IsWanted(reader);
 }
 
 QString TViewerMailSetup::Correct()
 {
-    constexpr text::Number kNames[] = {
-        text::MainAccount, text::SecondAccount, text::ThirdAccount, text::OnlineAccount};
     QStringList incomplete;
-    const auto check = [&](const std::vector<TMailAccount*>& accounts, text::Number kind) {
-        for (std::size_t i = 0; i < accounts.size(); ++i) {
-            if (!accounts[i]->Active || accounts[i]->IsComplete())
+    const auto check = [&](std::span<TMailAccount> accounts, text::Number kind) {
+        for (TMailAccount& account : accounts) {
+            if (!account.Active || account.IsComplete())
                 continue;
-            accounts[i]->Active = false;
-            incomplete << Text(kind) + QStringLiteral(" - ") + Text(kNames[i]);
+            account.Active = false;
+            incomplete << Text(kind) + QStringLiteral(" - ") + Text(account.Name);
         }
     };
-    check(Senders(), text::MailSending);
-    check(Receivers(), text::MailReceiving);
+    check(Senders, text::MailSending);
+    check(Receivers, text::MailReceiving);
     Xmailer = QStringLiteral("Korvu Diagnostic Workstation 1.4.x");
     return incomplete.isEmpty() ? QString()
                                 : Text(text::AccountsIncomplete).arg(incomplete.join(QStringLiteral(", ")));

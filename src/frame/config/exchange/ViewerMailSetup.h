@@ -1,6 +1,9 @@
 #pragma once
 
+#include "frame/FrameTexts.h"
 #include "frame/config/ConfigBase.h"
+
+#include <span>
 
 enum class MailServerType
 {
@@ -16,13 +19,15 @@ class TMailAccount
     const bool m_isReceiver;
 
 public:
-    TMailAccount(TConfigBase* owner, const char* section, bool isReceiver)
+    TMailAccount(TConfigBase* owner, text::Number name, const char* section, bool isReceiver)
         : m_owner(owner)
         , m_section(section)
         , m_isReceiver(isReceiver)
+        , Name(name)
     {
     }
 
+    const text::Number Name; // as the user reads it
     ConfigValue<bool> Active{m_owner, m_section, "active", true};
     ConfigValue<QString> Host{m_owner, m_section, "MailServerHost", {}, {.limit = Trimmed}};
     ConfigValue<QString> Port{m_owner, m_section, m_isReceiver ? "MailPort" : "MailServerPort",
@@ -57,17 +62,15 @@ class TViewerMailSetup : public TConfigBase
 public:
     TViewerMailSetup();
 
-    TMailAccount Receiver1{this, "Receiver", true};
-    TMailAccount Receiver2{this, "Receiver2", true};
-    TMailAccount Receiver3{this, "Receiver3", true};
-    TMailAccount Receiver4{this, "Receiver4", true};
+    TMailAccount Receivers[4] = {{this, text::MainAccount, "Receiver", true},
+        {this, text::SecondAccount, "Receiver2", true}, {this, text::ThirdAccount, "Receiver3", true},
+        {this, text::OnlineAccount, "Receiver4", true}};
     ConfigValue<QString> GnuPGKeyRingPath{
         this, "Receiver", "GnuPGKeyRingPath", {}, Folder()}; // empty: the user's own
     ConfigValue<int> CheckInterval{this, "Receiver", "CheckInterval", 30, {.limit = Clamp(1, 1000)}}; // s
 
-    TMailAccount Sender1{this, "Sender", false};
-    TMailAccount Sender2{this, "Sender2", false};
-    TMailAccount Sender3{this, "Sender3", false};
+    TMailAccount Senders[3] = {{this, text::MainAccount, "Sender", false},
+        {this, text::SecondAccount, "Sender2", false}, {this, text::ThirdAccount, "Sender3", false}};
     ConfigValue<int> MaxMailSizeInMB{
         this, "Sender", "MaxMailSizeInMB", 8, {.limit = UsualSize, .limitAt = LimitAt::Set}};
     ConfigValue<QString> Xmailer{this, "Sender", "Xmailer", QStringLiteral("Korvu DicomMail")};
@@ -78,9 +81,6 @@ public:
         this, "GnuPG", "Path", {}, Folder()}; // empty: the one that the system finds
     ConfigValue<QString> GnuPGPassphrase{this, "GnuPG", "Passphrase", {}, TMailAccount::Secret()};
     ConfigValue<QString> MailTempPath{this, "GnuPG", "MailTempPath", {}, Folder()};
-
-    std::vector<TMailAccount*> Receivers() { return {&Receiver1, &Receiver2, &Receiver3, &Receiver4}; }
-    std::vector<TMailAccount*> Senders() { return {&Sender1, &Sender2, &Sender3}; }
 
     QString Correct() override;
 
