@@ -5,6 +5,7 @@
 #include "foundation/texts/Translation.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "platform/DataFolder.h"
+#include "routing/queue/Compression.h"
 #include "support/ScopedService.h"
 
 #include <QComboBox>
@@ -84,6 +85,20 @@ TEST_F(StationsDialog, AddsChangesAndDeletesAtOnce)
     EXPECT_EQ(LineCount(), 0);
     EXPECT_TRUE(LoadStations().empty());
     EXPECT_FALSE(Button("Edit")->isEnabled());
+}
+
+TEST_F(StationsDialog, OffersEveryCompression)
+{
+    TServerEntryDB station{.description = "Archive", .aeTitle = "PACS", .hostname = "10.0.0.1"};
+    for (int choice = 0; choice < int(kCompressionChoices.size()); ++choice) {
+        const TServerEntryDB before = station;
+        station.compression = choice;
+        SaveStation(station, before);
+        m_dialog.emplace();
+        Button("Edit")->click();
+        Button("Save")->click();
+        EXPECT_EQ(FindStation("Archive"), station) << choice;
+    }
 }
 
 TEST_F(StationsDialog, KeepsTheTypingWhenAnotherWorkstationWasFaster)

@@ -964,6 +964,23 @@ TEST_F(SendQueue, AnonymousImagesHideNothingInTheirSpareBitsHoweverTheyAreCompre
     }
 }
 
+TEST_F(SendQueue, EveryCompressionIsMadeAsItIsChosen)
+{
+    const QString image = PydicomFile("CT_small.dcm");
+    const QString back = m_folder.filePath("back.dcm");
+    for (int choice = 0; choice < int(kCompressionChoices.size()); ++choice) {
+        const JobProtocol protocol = JobProtocol::Unpack(JobProtocol{.compression = choice}.Pack());
+        const TOutgoingCopy copy(image, FormOf(protocol, {}));
+        TDicomObject sent;
+        sent.LoadFromFile(copy.GetPath());
+        const QString chosen = QLatin1String(kCompressionChoices[choice].transferSyntax);
+        EXPECT_EQ(sent.GetTransferSyntax(), chosen.isEmpty() ? syntax::ExplicitLittleEndian : chosen)
+            << choice;
+        EXPECT_NO_THROW(ConvertTransferSyntax(copy.GetPath(), back, syntax::ExplicitLittleEndian)) << choice;
+        EXPECT_EQ(QFileInfo(copy.GetPath()).size() < QFileInfo(image).size(), choice > 0) << choice;
+    }
+}
+
 TEST_F(SendQueue, ImagesThatCannotBeCompressedGoAllTheSame)
 {
     const auto store = m_store.OpenStore(m_file);

@@ -46,14 +46,6 @@ void Choose(QComboBox* choice, const QString& text)
     Choose(choice, found >= 0 ? found : std::min(1, choice->count() - 1));
 }
 
-QStringList CompressionTexts()
-{
-    QStringList texts;
-    for (const CompressionChoice& choice : kCompressionChoices)
-        texts << Text(choice.text);
-    return texts;
-}
-
 }
 
 bool ConfirmLetters(JobProtocol& protocol, const QStringList& sopClasses)

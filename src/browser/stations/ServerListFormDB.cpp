@@ -6,6 +6,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/gui/TitleValidator.h"
 #include "frame/gui/WindowSize.h"
+#include "routing/queue/Compression.h"
 
 #include <QCheckBox>
 #include <QCloseEvent>
@@ -139,9 +140,7 @@ QWidget* TServerListFormDB::MakeFields()
     m_email = MakeField(255);
     m_key = MakeField(255);
     m_encryption = MakeChoice({QStringLiteral("none"), QStringLiteral("PGP")});
-    m_compression = MakeChoice({Text(text::NoCompression), Text(text::JpegLossless),
-        Text(text::Jpeg2000Lossless), Text(text::Jpeg2000Best), Text(text::Jpeg2000Good),
-        Text(text::Jpeg2000Medium), Text(text::Jpeg2000Low)});
+    m_compression = MakeChoice(CompressionTexts());
     m_compressionChoosable = new QCheckBox(Text(text::CompressionChoosable));
     m_anonymization = MakeChoice({Text(text::No), Text(text::Yes)});
     m_anonymizeChoosable = new QCheckBox(Text(text::AnonymisingChoosable));

@@ -1,8 +1,11 @@
-// How images may be compressed when they are sent. Stations and jobs hold the place in this list.
+// How images may be compressed when they are sent. Stations and jobs hold the place in this list: a new row
+// comes at its end.
 #pragma once
 
 #include "data/codecs/FrameCodec.h"
-#include "foundation/texts/TextNumbers.h"
+#include "foundation/texts/Texts.h"
+
+#include <QStringList>
 
 #include <array>
 
@@ -13,7 +16,7 @@ struct CompressionChoice
     int quality = 100;          // of lossy ones
 };
 
-inline constexpr std::array<CompressionChoice, 7> kCompressionChoices = {{
+inline constexpr auto kCompressionChoices = std::to_array<CompressionChoice>({
     {text::NoCompression, ""},
     {text::JpegLossless, syntax::JpegLosslessFirst},
     {text::Jpeg2000Lossless, syntax::Jpeg2000Lossless},
@@ -21,7 +24,17 @@ inline constexpr std::array<CompressionChoice, 7> kCompressionChoices = {{
     {text::Jpeg2000Good, syntax::Jpeg2000, 85},
     {text::Jpeg2000Medium, syntax::Jpeg2000, 70},
     {text::Jpeg2000Low, syntax::Jpeg2000, 50},
-}};
+});
+static_assert(kCompressionChoices.size() <= 8); // the rows of stations and jobs have three bits for it
+
+// As the user chooses among them.
+inline QStringList CompressionTexts()
+{
+    QStringList texts;
+    for (const CompressionChoice& choice : kCompressionChoices)
+        texts << Text(choice.text);
+    return texts;
+}
 
 inline const CompressionChoice& CompressionOf(int index)
 {
