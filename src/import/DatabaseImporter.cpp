@@ -11,8 +11,8 @@
 #include "database/store/KnownImage.h"
 #include "database/store/ShownImage.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
-#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Log.h"
@@ -136,11 +136,8 @@ bool Holds(const QString& fileName, const FilterSettings& settings)
 
 void SaveText(const QString& fileName, const QByteArray& text)
 {
-    QSaveFile file(fileName);
-    if (!text.isEmpty()
-        && (!file.open(QIODevice::WriteOnly) || file.write(text) != text.size() || !CommitFile(file)))
-        throw EInOutError(
-            QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
+    if (!text.isEmpty())
+        SaveFile(fileName, text);
 }
 
 // A file that is there stays: what it lacks would be lost.

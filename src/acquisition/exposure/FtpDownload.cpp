@@ -1,5 +1,6 @@
 #include "acquisition/exposure/FtpDownload.h"
 
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/TextFileWriter.h"
 #include "platform/Exception.h"
 
@@ -125,7 +126,7 @@ void Fetch(const FtpServer& server, QString remoteFile, const QString& localFile
     url.setPath(url.path() + name);
     const QByteArray content = session.Get(url);
     QSaveFile file(localFile);
-    if (!file.open(QSaveFile::WriteOnly) || file.write(content) != content.size() || !file.commit())
+    if (!file.open(QSaveFile::WriteOnly) || !WriteWhole(file, content) || !CommitFile(file))
         throw EAbort(QStringLiteral("%1: %2").arg(localFile, file.errorString()));
     log(name + QStringLiteral(" Downloaded."));
 }

@@ -1,6 +1,6 @@
 #include "acquisition/gdt/GDTRecord.h"
 
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/GDTConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
@@ -213,9 +213,6 @@ QByteArray TGDTRecord::Write() const
 
 void TGDTRecord::SaveToFile(const QString& fileName) const
 {
-    const QByteArray content = Write();
     QDir().mkpath(QFileInfo(fileName).path());
-    QSaveFile file(fileName);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
-        throw EInOutError(QStringLiteral("%1: %2").arg(fileName, file.errorString()));
+    SaveFile(fileName, Write());
 }

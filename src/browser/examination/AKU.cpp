@@ -245,7 +245,7 @@ QString FillWordReport(const ExaminationReport& report, const QString& folder, T
     QStringList missing;
     QFile file(filled);
     const QByteArray content = FillTemplate(ReadFile(flat), report, missing);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.flush())
+    if (!file.open(QFile::WriteOnly) || !WriteWhole(file, content) || !file.flush())
         throw Exception(QStringLiteral("%1: %2").arg(filled, file.errorString()));
     for (const QString& bookmark : missing)
         run.AddNote(QStringLiteral("Failed to insert Text at Bookmark \"%1\"").arg(bookmark));

@@ -4,8 +4,8 @@
 #include "browser/reports/ReportTarget.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
-#include "foundation/files/CommitFile.h"
 #include "foundation/files/DefaultProgram.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
@@ -23,7 +23,6 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <QRegularExpression>
-#include <QSaveFile>
 #include <QTimer>
 
 #include <thread>
@@ -66,9 +65,7 @@ void WriteNote(const QString& document, const ReportNote& note)
 {
     const QStringList lines{
         note.databaseFile, QString::number(note.studyID), note.patient, QString::number(note.begun)};
-    QSaveFile file(NoteFile(document));
-    if (!file.open(QFile::WriteOnly) || file.write(lines.join(u'\n').toUtf8()) < 0 || !CommitFile(file))
-        throw Exception(QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+    SaveFile(NoteFile(document), lines.join(u'\n').toUtf8());
 }
 
 std::optional<ReportNote> ReadNote(const QString& document)

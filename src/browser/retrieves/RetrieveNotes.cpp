@@ -111,7 +111,7 @@ void TRetrieveNote::Write(std::span<const MoveRequest> rest)
         {"host", m_node.host}, {"port", m_node.port}, {"rows", rows}};
     QSaveFile file(m_file);
     if (!file.open(QFile::WriteOnly) || !file.setPermissions(QFile::ReadOwner | QFile::WriteOwner)
-        || file.write(QJsonDocument(note).toJson()) < 0 || !CommitFile(file))
+        || !WriteWhole(file, QJsonDocument(note).toJson()) || !CommitFile(file))
         LogWarning(QStringLiteral("Retrieve"), QStringLiteral("%1: %2").arg(m_file, file.errorString()));
 }
 

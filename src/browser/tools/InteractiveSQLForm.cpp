@@ -5,7 +5,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "foundation/dicom/Dictionary.h"
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -371,9 +371,7 @@ void TInteractiveSQLForm::SaveScript()
         return;
     if (QFileInfo(name).suffix().isEmpty())
         name += QStringLiteral(".sql");
-    QSaveFile file(name);
-    if (!file.open(QFile::WriteOnly) || file.write(m_editor->toPlainText().toUtf8()) < 0 || !CommitFile(file))
-        throw Exception(file.errorString());
+    SaveFile(name, m_editor->toPlainText().toUtf8());
     FillScripts();
 }
 

@@ -89,7 +89,7 @@ private:
         constexpr std::int64_t kRoom = 1 << 20;
         QSaveFile list(m_list);
         const QByteArray text = QStringList(m_files.values()).join(u'\n').toUtf8();
-        const bool isSaved = list.open(QFile::WriteOnly) && list.write(text) >= 0 && CommitFile(list);
+        const bool isSaved = list.open(QFile::WriteOnly) && WriteWhole(list, text) && CommitFile(list);
         if (!isSaved && FreeSpace(QFileInfo(m_list).path()).value_or(kRoom + 1) > kRoom)
             throw EArchiveException(QStringLiteral("The folder can't be written. \"%1\"").arg(m_list));
     }

@@ -4,6 +4,7 @@
 #include "database/store/FoundImages.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "frame/services/ServiceAccessors.h"
@@ -210,8 +211,7 @@ TFileExchange::Files TFileExchange::ParseEntries(const QByteArrayList& parts)
 
 void TFileExchange::NoteInList(const QString& storedFile, const File& file)
 {
-    const QByteArray entry = EntryOf(storedFile, file);
-    if (m_list.write(entry) != entry.size())
+    if (!WriteWhole(m_list, EntryOf(storedFile, file)))
         Fail(m_list.fileName(), m_list.errorString());
 }
 

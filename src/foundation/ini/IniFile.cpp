@@ -1,6 +1,6 @@
 #include "foundation/ini/IniFile.h"
 
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
 
@@ -231,11 +231,7 @@ TIniFile UpdateIniFile(const QString& path, const std::function<void(TIniFile&)>
     const QByteArray before = ini.Content();
     change(ini);
     const QByteArray content = ini.Content();
-    if (content == before)
-        return ini;
-
-    QSaveFile file(path);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !CommitFile(file))
-        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(path, file.errorString()));
+    if (content != before)
+        SaveFile(path, content);
     return ini;
 }

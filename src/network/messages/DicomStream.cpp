@@ -1,6 +1,7 @@
 #include "network/messages/DicomStream.h"
 
 #include "foundation/dicom/DicomWriter.h"
+#include "foundation/files/CommitFile.h"
 #include "platform/DataFolder.h"
 #include "platform/TempFile.h"
 
@@ -20,7 +21,7 @@ void WriteHeader(QIODevice& file, const DatasetIdentity& identity)
 
 void WriteAll(QIODevice& file, const QByteArray& bytes)
 {
-    if (file.write(bytes) != bytes.size())
+    if (!WriteWhole(file, bytes))
         throw EStreamError(QStringLiteral("A temporary file can't be written: %1").arg(file.errorString()));
 }
 

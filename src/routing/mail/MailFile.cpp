@@ -1,5 +1,6 @@
 #include "routing/mail/MailFile.h"
 
+#include "foundation/files/CommitFile.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/Exception.h"
 #include "platform/TempFile.h"
@@ -57,7 +58,7 @@ qint64 TMailFile::SizeInMail(qint64 size)
 
 void TMailFile::Write(const QByteArray& bytes)
 {
-    if (m_file.write(bytes) != bytes.size())
+    if (!WriteWhole(m_file, bytes))
         throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(m_path, m_file.errorString()));
 }
 

@@ -5,6 +5,7 @@
 #include "data/items/FollowFile.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/files/AppWatchAndDeleteFileAfter.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
@@ -19,7 +20,7 @@ namespace {
 void Write(const QByteArray& content, const QString& fileName)
 {
     QFile file(fileName);
-    if (!file.open(QFile::WriteOnly) || file.write(content) != content.size() || !file.flush())
+    if (!file.open(QFile::WriteOnly) || !WriteWhole(file, content) || !file.flush())
         throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(fileName, file.errorString()));
 }
 

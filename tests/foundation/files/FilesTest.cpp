@@ -3,6 +3,7 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/files/RollingFileBackup.h"
 #include "foundation/files/TextFileWriter.h"
+#include "foundation/ini/IniFile.h"
 #include "platform/Exception.h"
 #include "support/FullDisk.h"
 #include "support/WaitFor.h"
@@ -152,15 +153,21 @@ TEST_F(Files, FormerFileStaysWhenNotAllCanBeWritten)
 TEST_F(Files, AFullDiskIsNamed)
 {
     const QString source = Add("large", QByteArray(100'000, 'a'));
-    QString reason;
-    try {
-        const FullDisk disk(50'000);
-        CopyWholeFile(source, Path("copy"));
-    } catch (const EInOutError& error) {
-        reason = error.Message();
+    const std::function<void()> writers[] = {[&] { CopyWholeFile(source, Path("copy")); },
+        [&] {
+            UpdateIniFile(Path("copy"), [](TIniFile& ini) { ini.SetValue("A", "B", QString(100'000, 'a')); });
+        }};
+    for (const auto& write : writers) {
+        QString reason;
+        try {
+            const FullDisk disk(50'000);
+            write();
+        } catch (const EInOutError& error) {
+            reason = error.Message();
+        }
+        EXPECT_TRUE(reason.endsWith("File too large")) << reason.toStdString();
+        EXPECT_FALSE(QFile::exists(Path("copy")));
     }
-    EXPECT_TRUE(reason.endsWith("File too large")) << reason.toStdString();
-    EXPECT_FALSE(QFile::exists(Path("copy")));
 }
 
 TEST_F(Files, DocumentsAreShownOnceAndDeleted)
