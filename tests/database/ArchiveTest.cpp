@@ -411,6 +411,21 @@ TEST_F(Archive, TakesUpAnImageThatCameBack)
     EXPECT_THROW(store->Store(source), EDBStoreSOPInstanceAlreadyExists);
     GetPaths().SearchPaths = std::vector<TSearchPath>();
 
+    // From a copy of the disc that isn't searched: no file tells who he was.
+    ASSERT_TRUE(QFile::remove(image));
+    TSqlQuery(GetConnection(),
+        "UPDATE dicinstance SET archivestatus = 80, archivejobid = (SELECT MAX(id) FROM archivejob)")
+        .Exec();
+    for (const char* name : {"CompressedSamples^CT1", "Roe^Anna"}) {
+        patient.LoadByNameAndID("*", "1CT1");
+        corrected = patient;
+        corrected.patientName = name;
+        TCorrection().ChangePatient(patient, corrected);
+    }
+    store->Store(onDisc);
+    EXPECT_EQ(store->GetResult().storagePath, image);
+    EXPECT_EQ(store->GetResult().patient->name, "Roe^Anna");
+
     EXPECT_EQ(RunOnline(GetCurrentDatabase(), UseArchive(m_folder.path())).moved, 1);
     EXPECT_EQ(FindImages(TSqlFilter()).at(0).mediaLabel, "");
     ExpectAllThere(1);

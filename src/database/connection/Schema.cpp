@@ -49,6 +49,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicsendjob_mac", "", "dicsendjob", "(mac)"},
     {"idx_dicsendjob_status", "", "dicsendjob", "(status)"},
     {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
+    {"idx_formerowner_study", "", "formerowner", "(dicstudid)"},
     {"idx_journal_image", "", "journal", "(sopinstanceuid)"},
 };
 
@@ -378,6 +379,8 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
         // One that has just begun, with its files, or a committed one whose files are still being put away.
         {"correction", {{"identifier", Text, 64}, {"files", LongText}}},
         {"deletion", {{"files", LongText}}}, // of images that are gone, while they are being removed
+        // Whose a study was before it was corrected, where images are only on discs and can't tell it.
+        {"formerowner", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on

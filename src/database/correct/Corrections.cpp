@@ -303,6 +303,8 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
     task.changeRows = [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
+        if (before.GetIdentity() != now.GetIdentity())
+            NoteFormerOwner(task.images, before.GetIdentity(), connection);
         TDBPatient(now).Save(connection);
         TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};
@@ -366,8 +368,9 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
             RaiseChangedMeanwhile();
         TRJournal::SetPatient(connection, task.images, target);
         HoldMails(connection, study, target);
-        UpdateWaitingJobs(connection, LoadPatient(study.patientDBID, connection).GetIdentity(), target,
-            {study.studyInstanceUID});
+        const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
+        NoteFormerOwner(task.images, former, connection);
+        UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
         ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
 
         TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");

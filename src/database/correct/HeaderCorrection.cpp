@@ -60,6 +60,11 @@ std::vector<int> OwnersOf(const TDataset& image)
 
 }
 
+bool IsSameOwner(const PatientIdentity& one, const PatientIdentity& other)
+{
+    return KeyOf(one) == KeyOf(other);
+}
+
 bool HasOtherPatientNow(const TDataset& image)
 {
     return OwnersOf(image).size() > 1;

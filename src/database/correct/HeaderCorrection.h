@@ -5,6 +5,8 @@
 #include "foundation/dicom/DicomObject.h"
 #include "interfaces/PatientIdentity.h"
 
+// As nodes write names: some leave out empty parts at the end.
+bool IsSameOwner(const PatientIdentity& one, const PatientIdentity& other);
 // Whether a correction has given the image to a patient of another name or ID.
 bool HasOtherPatientNow(const TDataset& image);
 // Whether it is that patient's, or was before corrections.

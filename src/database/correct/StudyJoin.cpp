@@ -100,6 +100,10 @@ void TStudyJoin::Run(const IConnection& connection, int study, int target)
         .Bind("patient", patient)
         .Bind("study", study)
         .Exec();
+    TSqlQuery(connection, "UPDATE formerowner SET dicstudid = :target WHERE dicstudid = :study")
+        .Bind("target", target)
+        .Bind("study", study)
+        .Exec();
     TSqlQuery(connection, "DELETE FROM dicstud WHERE id = :id").Bind("id", study).Exec();
 
     std::set<QString> folders;

@@ -1,5 +1,6 @@
 #include "database/correct/StudyOwner.h"
 
+#include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
 #include "database/store/ImageRows.h"
 #include "foundation/dicom/DicomObject.h"
@@ -61,6 +62,18 @@ bool FindHeader(int study, const ImageDatabase& database, const IConnection& con
     return true;
 }
 
+bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
+{
+    if (IsReadOnly(connection))
+        return false; // nobody has corrected it, and an older one lacks the table
+    TSqlQuery query(connection, "SELECT patientid, patientname FROM formerowner WHERE dicstudid = :study");
+    query.Bind("study", study).Exec();
+    while (query.Next())
+        if (IsSameOwner({.id = query.GetText(0), .name = query.GetText(1)}, patient))
+            return true;
+    return false;
+}
+
 // Of a study that is stored under the patient, and an image that arrives under another one.
 Correction FindNewer(int study, const PatientIdentity& patient, const TDataset& image,
     const ImageDatabase& database, const IConnection& connection)
@@ -72,7 +85,13 @@ Correction FindNewer(int study, const PatientIdentity& patient, const TDataset& 
     });
     if (newer == Correction::None) // only the row was corrected
         return Correction::First;
-    return newer == Correction::Conflict && WasImageOf(image, patient) ? Correction::Second : newer;
+    if (newer != Correction::Conflict)
+        return newer;
+    if (WasImageOf(image, patient))
+        return Correction::Second;
+    const PatientIdentity given{
+        .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
+    return IsNotedOwner(study, given, connection) ? Correction::First : newer;
 }
 
 }
@@ -83,7 +102,21 @@ std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, co
     bool wasHis = false;
     const bool hasImages = FindHeader(studyDBID, database, connection,
         [&](const TDataset& header) { return wasHis = WasImageOf(header, patient); });
-    return hasImages ? std::optional(wasHis) : std::nullopt;
+    if (!hasImages)
+        return {};
+    return wasHis || IsNotedOwner(studyDBID, patient, connection);
+}
+
+void NoteFormerOwner(const TSqlFilter& images, const PatientIdentity& former, const IConnection& connection)
+{
+    TSqlFilter onDiscs = images;
+    onDiscs.Add(QStringLiteral("inst.archivestatus >= 80"));
+    TSqlQuery insert(connection,
+        QStringLiteral("INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT DISTINCT stud.id, "
+                       "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255))")
+            + JoinedTables(ImageLevel::Image) + onDiscs.Where());
+    onDiscs.BindTo(insert.Bind("patient", CutText(former.id, 64)).Bind("name", CutText(former.name, 255)))
+        .Exec();
 }
 
 std::optional<MovedStudy> FindMovedStudy(

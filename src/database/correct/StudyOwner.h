@@ -1,5 +1,5 @@
 // Whose a study is that was corrected, and what else images don't know that still come of it: the stored ones
-// tell, whichever way that was done.
+// tell, whichever way that was done, and the database tells it of those on discs.
 #pragma once
 
 #include "database/correct/HeaderCorrection.h"
@@ -10,6 +10,10 @@
 // its study is another patient's. Nothing without images.
 std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, const ImageDatabase& database,
     const IConnection& connection);
+
+// To be called before the studies of these images get another patient, or he another name: files on discs
+// can't note whose they were.
+void NoteFormerOwner(const TSqlFilter& images, const PatientIdentity& former, const IConnection& connection);
 
 // A study that is stored under another patient than an arriving image of it says, since one of the two was
 // corrected.

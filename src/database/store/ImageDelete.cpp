@@ -79,8 +79,10 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
         rows += RunFor(connection, "DELETE FROM dicinstance WHERE dicserid = :id", series);
         rows += RunFor(connection, "DELETE FROM dicseries WHERE id = :id", series);
     }
-    for (const int study : studies)
+    for (const int study : studies) {
         rows += RunFor(connection, "DELETE FROM dicstud WHERE id = :id", study);
+        RunFor(connection, "DELETE FROM formerowner WHERE dicstudid = :id", study);
+    }
     for (const int patient : patients)
         rows += RunFor(connection,
             "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
