@@ -1,6 +1,6 @@
 #include "ScannerFixture.h"
 #include "acquisition/run/ScanBackup.h"
-#include "import/UnsavedScans.h"
+#include "data/items/UnsavedScans.h"
 #include "support/TestTiff.h"
 
 #include <QLockFile>

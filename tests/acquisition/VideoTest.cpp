@@ -1,5 +1,6 @@
 // The panel's side of a camera. A small program speaks for the capture program.
 #include "acquisition/video/VideoCapture.h"
+#include "data/items/UnsavedScans.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
@@ -8,7 +9,6 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/VideoWindowSettings.h"
-#include "import/UnsavedScans.h"
 #include "support/ConfigFiles.h"
 #include "support/ScopedService.h"
 #include "support/TestApplication.h"

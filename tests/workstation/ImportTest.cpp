@@ -5,6 +5,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
+#include "data/items/UnsavedScans.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
@@ -22,12 +23,12 @@
 #include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
 #include "import/DirectoryJob.h"
 #include "import/ImageImport.h"
-#include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "network/Provider.h"
 #include "support/TestFiles.h"
@@ -35,6 +36,7 @@
 #include "viewer/grid/SeriesDrop.h"
 #include "viewer/studies/CloseStudies.h"
 #include "viewer/studies/ImageImport.h"
+#include "viewer/views/CompanionFiles.h"
 #include "viewer/window/ViewerWindows.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
@@ -347,7 +349,7 @@ TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
 {
     ASSERT_TRUE(QFile::exists(Store(Open(MakeImage("cr.dcm", "7.1.1.1")))));
     const QStringList photos{m_folder.filePath("1.jpg"), m_folder.filePath("pages.tif")};
-    QImage photo(40, 30, QImage::Format_RGB32);
+    QImage photo(40, 30, QImage::Format_Grayscale8);
     photo.fill(Qt::darkRed);
     ASSERT_TRUE(photo.save(photos.first()));
     RunPython("import sys; from PIL import Image; page = Image.new('L', (40, 30))\n"
@@ -355,9 +357,8 @@ TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
         {photos.last()});
     const auto findPictures = [] {
         auto images = GetDataContainer2().GetUnsavedInstances();
-        std::erase_if(images, [](const auto& image) {
-            return !image->GetDataItem()->GetOptions().testFlag(DataItemOption::TemporaryCopy);
-        });
+        std::erase_if(
+            images, [](const auto& image) { return !IsUnsavedScan(image->GetDataItem()->GetFileName()); });
         return images;
     };
     ASSERT_TRUE(WaitFor([] {
@@ -370,17 +371,32 @@ TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
     ASSERT_TRUE(WaitFor([&] { return user.Texts().size() == 2; })) << "one has a second page";
     EXPECT_TRUE(user.Texts()[1].contains("pages.tif")) << user.Texts()[1].toStdString();
 
+    const QString drawn = QFileInfo(findPictures().front()->GetDataItem()->GetFileName()).fileName();
+    ASSERT_TRUE(WaitFor([&] { return FindView(*findPictures().front()) != nullptr; }));
+    Draw(*FindView(*findPictures().front()),
+        {{.kind = FindGraphicKind("TKVUDistance"), .points = {{4, 6}, {20, 9}}}});
+    FindService<TCompanionFiles>()->Flush();
+
     const QDir killed(GetApplication()->GetTempDir() + "Scans-killed");
     ASSERT_TRUE(killed.mkpath("."));
     for (const auto& picture : findPictures()) {
         const QFileInfo file(picture->GetDataItem()->GetFileName());
         EXPECT_EQ(DatabaseOfScan(file.filePath()), GetApplication()->GetDatabaseFile());
-        ASSERT_TRUE(QFile::copy(file.filePath(), killed.filePath(file.fileName())));
-        QFile::copy(file.path() + "/Database.txt", killed.filePath("Database.txt"));
+        for (const QFileInfo& left : file.dir().entryInfoList({"*.~dcm", "*.txt"}))
+            QFile::copy(left.filePath(), killed.filePath(left.fileName()));
         GetDataContainer2().RemoveDataItem(picture->GetDataItem());
         EXPECT_FALSE(QFile::exists(file.filePath())) << "given up by the user";
     }
-    const QString ofAnother = killed.filePath(killed.entryList({"SCAN*"}).first());
+    QStringList left = killed.entryList({"SCAN*"});
+    ASSERT_TRUE(left.removeOne(drawn));
+    const QString ofAnother = killed.filePath("SCAN1.~dcm"); // of a scanner
+    ASSERT_TRUE(QFile::rename(killed.filePath(left.first()), ofAnother));
+    QFile window(killed.filePath("PCAN1.~dcm"));
+    ASSERT_TRUE(window.open(QFile::WriteOnly));
+    window.write(QByteArray("[") + filterid::WindowLevel.data() + "]\r\nWindow=99\r\nLevel=7\r\n");
+    window.close();
+    ViewerInternalConfig().WLAutoExecuteToNewScans = true;
+    const auto asBefore = qScopeGuard([] { ViewerInternalConfig().WLAutoExecuteToNewScans = false; });
     TDicomObject picture;
     picture.LoadFromFile(ofAnother, {.loadPixelData = true});
     picture.Data().SetString(tag::PatientName, "Other^Jack");
@@ -388,6 +404,23 @@ TEST_F(Import, PicturesThatWerentStoredComeBackAfterAKill)
     FindService<TScanner>()->BringBackUnsaved();
     EXPECT_TRUE(WaitFor([&] { return findPictures().size() == 2 && !FindService<TScanner>()->IsBusy(); }));
     EXPECT_EQ(user.Texts().size(), 3) << user.Texts().last().toStdString();
+    const auto find = [&](const QString& file) {
+        const auto found = GetDataContainer2().SelectInstances(
+            [&](const TInstance& image) { return image.GetDataItem()->GetFileName() == file; });
+        return found.empty() ? nullptr : found.front()->GetDataItem();
+    };
+    const auto scan = find(ofAnother);
+    ASSERT_TRUE(scan && FindView(*scan));
+    EXPECT_EQ(
+        std::dynamic_pointer_cast<TWindowLevelFS>(FindView(*scan)->FindFilterSetting(filterid::WindowLevel))
+            ->GetValues()
+            .window,
+        99)
+        << "only new images begin with a window of the program's";
+    ASSERT_TRUE(find(killed.filePath(drawn)));
+    const QString stored = Store(find(killed.filePath(drawn)));
+    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+    EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u) << stored.toStdString();
 }
 
 TEST_F(Import, APictureIsForThePatientOnWhomItIsDropped)

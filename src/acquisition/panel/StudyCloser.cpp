@@ -5,6 +5,7 @@
 #include "acquisition/run/Scanner.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
+#include "data/items/UnsavedScans.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/records/StudyStates.h"
@@ -15,7 +16,6 @@
 #include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/ImageImport.h"
-#include "import/UnsavedScans.h"
 #include "routing/worklist/WorklistRouting.h"
 
 namespace {

@@ -4,13 +4,13 @@
 #include "acquisition/images/SideFile.h"
 #include "acquisition/run/ScanLog.h"
 #include "data/codecs/TiffReader.h"
+#include "data/items/UnsavedScans.h"
 #include "export/TurnImage.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/frames/PixelRange.h"
 #include "foundation/frames/SampleBits.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
-#include "import/UnsavedScans.h"
 #include "platform/Wildcards.h"
 
 #include <QDir>

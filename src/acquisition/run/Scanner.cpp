@@ -2,13 +2,13 @@
 
 #include "acquisition/AcquisitionTexts.h"
 #include "acquisition/images/FormerFiles.h"
+#include "data/items/UnsavedScans.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
-#include "import/UnsavedScans.h"
 #include "platform/ProgramLock.h"
 
 #include <QDir>

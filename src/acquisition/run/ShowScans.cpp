@@ -4,6 +4,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
+#include "data/items/UnsavedScans.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "filters/macros/FilterMakroFilter.h"
@@ -17,11 +18,11 @@
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/services/ServiceAccessors.h"
-#include "import/UnsavedScans.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/protocols/LayoutManager.h"
+#include "viewer/views/StateFiles.h"
 
 namespace {
 
@@ -80,6 +81,13 @@ std::shared_ptr<TInstance> FindByFile(const QString& fileName)
     const auto found = GetDataContainer2().SelectInstances(
         [&](const TInstance& image) { return image.GetDataItem()->GetFileName() == fileName; });
     return found.empty() ? nullptr : found.front();
+}
+
+// A killed program has left it so.
+bool HasStoredSettings(const IViewItem& view)
+{
+    return std::ranges::any_of(GetLastingSettings(view),
+        [](const auto& setting) { return !IsMeasurement(*setting) && setting->GetStoredRevision() != 0; });
 }
 
 void BeginWithFilters(const std::shared_ptr<IViewItem>& view)
@@ -143,7 +151,7 @@ bool ShowScans(const QStringList& files, const ScanOrder& order)
             const auto view = image ? FindView(*image) : nullptr;
             if (!view)
                 return;
-            if (origin == DataItemOption::Scanned)
+            if (origin == DataItemOption::Scanned && !HasStoredSettings(*view))
                 BeginWithFilters(view);
             view->GetOwner()->ShowView(0);
         });

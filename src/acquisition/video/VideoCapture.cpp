@@ -2,6 +2,7 @@
 
 #include "acquisition/AcquisitionTexts.h"
 #include "acquisition/images/DicomScan.h"
+#include "data/items/UnsavedScans.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/ini/IniFile.h"
@@ -13,7 +14,6 @@
 #include "frame/link/InstalledProgram.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
-#include "import/UnsavedScans.h"
 #include "interfaces/DataBase.h"
 #include "platform/AnsiText.h"
 #include "platform/MainThread.h"

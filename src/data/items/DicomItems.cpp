@@ -2,6 +2,7 @@
 
 #include "data/items/DicomKinds.h"
 #include "data/items/Documents.h"
+#include "data/items/UnsavedScans.h"
 #include "foundation/frames/FrameHeader.h"
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Application.h"
@@ -67,7 +68,10 @@ FileInUse::~FileInUse()
     if (--readers->second > 0)
         return;
     temporaryFileReaders.erase(readers);
-    QFile::remove(m_temporaryFile);
+    if (IsUnsavedScan(m_temporaryFile))
+        RemoveUnsavedScan(m_temporaryFile);
+    else
+        QFile::remove(m_temporaryFile);
 }
 
 TDicomImageObject::TDicomImageObject(std::unique_ptr<TDicomObject> object, const SeriesSplitting& rules)

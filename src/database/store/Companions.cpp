@@ -1,5 +1,6 @@
 #include "database/store/Companions.h"
 
+#include "data/items/UnsavedScans.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/ini/IniFile.h"
 #include "interfaces/ImageNames.h"
@@ -30,7 +31,7 @@ void CopyCompanionFiles(const QString& source, const QString& storedImage)
 {
     const QFileInfo from(source);
     const QFileInfo to(storedImage);
-    if (!from.fileName().startsWith(u'I', Qt::CaseInsensitive))
+    if (!from.fileName().startsWith(u'I', Qt::CaseInsensitive) && !IsUnsavedScan(source))
         return;
     for (const Companion companion : kCompanions) {
         QString file = from.path() + u'/' + CompanionFileName(from.fileName(), companion);

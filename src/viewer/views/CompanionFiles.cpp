@@ -3,7 +3,9 @@
 #include "data/container/LoadActions.h"
 #include "data/container/TreeLevel.h"
 #include "data/items/FollowFile.h"
+#include "data/items/UnsavedScans.h"
 #include "foundation/ini/IniFile.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -21,7 +23,13 @@
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int kDrawnInterval = 2000; // milliseconds: that much of a drawing may be lost in a power cut
+// A window or a place is written when the user has found it. The slices of a series have a file each, and the
+// disk has other work, too.
+constexpr auto kRest = 2000ms;
+constexpr auto kRestForEachFile = 20ms;
 
 bool IsBelow(const QString& fileName, const QString& folder)
 {
@@ -39,12 +47,16 @@ bool IsWanted(const IFilterSetting& setting, const IImageItem& image)
 {
     const TGUIGeneralConfig& config = GUIConfig();
     const std::string_view filter = setting.GetFilter().GetFilterID();
+    if (filter == filterid::Transformation && image.GetMammoView() != 0)
+        return false; // mammograms lie as their layout wants
+    if (IsUnsavedScan(image.GetFileName()))
+        return true; // after a kill the user goes on with it
     if (filter == filterid::Measurements)
         return config.LoadUserMeasurements;
     if (filter == filterid::WindowLevel)
         return config.LoadUserWindowLevel;
     if (filter == filterid::Transformation)
-        return config.LoadUserMoveZoom && image.GetMammoView() == 0; // mammograms lie as their layout wants
+        return config.LoadUserMoveZoom;
     return config.LoadUserMoveZoom || config.LoadUserWindowLevel;
 }
 
@@ -112,6 +124,8 @@ bool IsStillInItsFile(const IDataItem& item)
 std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
 {
     const QFileInfo file(QDir::cleanPath(item.GetFileName()));
+    if (IsUnsavedScan(file.filePath()))
+        return file.path() + u'/' + CompanionFileName(file.fileName(), companion);
     const QString pictures = item.GetPictureFolder();
     const auto application = FindService<IApplication>();
     if (!application || pictures.isEmpty() || !IsImageFileName(file.fileName()))
@@ -127,15 +141,16 @@ std::optional<QString> CompanionPath(const IDataItem& item, Companion companion)
 }
 
 TCompanionFiles::TCompanionFiles()
-    : m_saveDrawn([this] { SaveDrawn(); }, kDrawnInterval)
+    : m_saveDrawn([this] { SaveSoon(Companion::Measurements); }, kDrawnInterval)
 {
+    m_rest.setSingleShot(true);
+    m_rest.callOnTimeout([this] { Guarded([this] { SaveSoon(Companion::ViewSettings); }); });
 }
 
 void TCompanionFiles::Initialize()
 {
     for (const auto& filter : TPluginServices::Instance().All<IFilter>())
-        if (filter->GetFilterID() == filterid::Measurements)
-            m_measurements = filter->AddListener(this);
+        m_filters.push_back(filter->AddListener(this));
 }
 
 // What follows the pointer and what the program does by itself is no change of the user's.
@@ -144,30 +159,45 @@ void TCompanionFiles::FilterChanged(const std::shared_ptr<IFilterSetting>& setti
     if (!setting || setting->GetUserRevision() <= m_lastRevision)
         return;
     m_lastRevision = setting->GetUserRevision();
-    if (std::ranges::find(m_drawn, setting) == m_drawn.end())
-        m_drawn.push_back(setting);
-    m_saveDrawn.Request();
+    if (IsMeasurement(*setting))
+        return m_saveDrawn.Request();
+    m_lastChange.start();
+    m_rest.start(kRest);
 }
 
-void TCompanionFiles::SaveDrawn()
+void TCompanionFiles::SaveSoon(Companion companion)
 {
-    const FilterSettings drawn = std::exchange(m_drawn, {});
-    const auto save = [&](const IViewItem& view) {
-        const auto setting = view.FindFilterSetting(filterid::Measurements);
+    int& written = m_written[companion];
+    std::vector<Job> jobs;
+    const auto collect = [&](const IViewItem& view) {
         const auto image = view.GetImageItem();
-        if (!image || std::ranges::find(drawn, setting) == drawn.end()
-            || !IsWritten(Companion::Measurements, *image))
+        FilterSettings settings = image ? GetChosenSettings(view) : FilterSettings();
+        std::erase_if(settings, [&](const auto& setting) {
+            const int revision = setting->GetUserRevision();
+            return revision <= written || revision == setting->GetStoredRevision()
+                || CompanionOf(*setting) != companion || !IsStored(*setting, *image);
+        });
+        if (settings.empty() || !IsWritten(companion, *image))
             return;
-        if (const auto fileName = CompanionPath(*image, Companion::Measurements))
-            Enqueue({*fileName, image, Companion::Measurements, {setting}, false});
+        if (const auto fileName = CompanionPath(*image, companion))
+            jobs.push_back({*fileName, image, companion, settings, false});
     };
     const auto windows = FindService<IViewerWindows>();
     for (int i = 0; windows && i < windows->GetCount(); ++i) {
         const ISeriesGrid& grid = windows->GetWindow(i)->GetSeriesGrid();
         for (int area = 0; area < grid.GetSeriesAreaCount(); ++area)
             for (const auto& view : grid.GetSeriesArea(area)->GetViews())
-                save(*view);
+                collect(*view);
     }
+    if (companion == Companion::ViewSettings) {
+        const std::chrono::milliseconds rest =
+            kRestForEachFile * std::ssize(jobs) - std::chrono::milliseconds(m_lastChange.elapsed());
+        if (rest > 0ms)
+            return m_rest.start(rest);
+    }
+    written = m_lastRevision;
+    for (Job& job : jobs)
+        Enqueue(std::move(job));
 }
 
 void TCompanionFiles::Load(IViewItem& view)
@@ -267,7 +297,8 @@ void TCompanionFiles::Enqueue(Job job)
         const std::lock_guard lock(m_mutex);
         // Settings are written as they are by then.
         const auto same = std::ranges::find_if(m_jobs, [&](const Job& waiting) {
-            return waiting.fileName == job.fileName && waiting.settings == job.settings;
+            return waiting.image == job.image && waiting.fileName == job.fileName
+                && waiting.settings == job.settings;
         });
         if (same != m_jobs.end()) {
             same->isLast |= job.isLast;
@@ -331,8 +362,9 @@ void TCompanionFiles::Write(const Job& job) const
 void TCompanionFiles::Finalize()
 {
     constexpr std::size_t kThreads = 16;
-    m_measurements = {};
+    m_filters.clear();
     m_saveDrawn.Cancel();
+    m_rest.stop();
     m_worker.Stop();
     std::map<QString, std::vector<Job>> byFile; // those of one file stay in order
     for (Job& job : std::exchange(m_jobs, {}))

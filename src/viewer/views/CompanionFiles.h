@@ -6,9 +6,13 @@
 #include "platform/Worker.h"
 #include "viewer/views/StateFiles.h"
 
+#include <QElapsedTimer>
+
+#include <map>
+
 // Keeps what the user did to images. As long as an image is loaded, the settings of its last view stay with
-// its data item; those of stored images also in files beside them, which are written in the background: what
-// the user draws at once, everything else when its view closes.
+// its data item; those of stored images and of images that were made here also in files beside them. These
+// are written in the background, soon after a change and again when its view closes.
 class TCompanionFiles : public IRegisteredInterface, private IFilterEvents
 {
 public:
@@ -39,7 +43,7 @@ private:
     };
 
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
-    void SaveDrawn();
+    void SaveSoon(Companion companion);
     void Enqueue(Job job);
     void Write(const Job& job) const;
     // Those that wait or are being written, the oldest first.
@@ -55,16 +59,19 @@ private:
     TWorker<int> m_worker{
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
 
-    // Main thread: measurements that the user has changed since the last ones were written.
-    FilterSettings m_drawn;
-    int m_lastRevision = 0;
+    // Main thread.
+    int m_lastRevision = 0;             // of all that the user has changed
+    std::map<Companion, int> m_written; // the last one when the open views were written
     TThrottle m_saveDrawn;
-    Subscription m_measurements;
+    QTimer m_rest;
+    QElapsedTimer m_lastChange; // that the user made to a view setting
+    std::vector<Subscription> m_filters;
 };
 
 // Whether its file still holds the item, be it written again. Another image may have got the name since.
 bool IsStillInItsFile(const IDataItem& item);
 
-// Where a companion file of a stored image is kept: beside the image or, for images of an archive and copies
-// in the offline cache, in the picture folder to which they belong. Nothing for other images.
+// Where a companion file is kept. Those of stored images lie beside them or, for images of an archive and
+// copies in the offline cache, in the picture folder to which they belong; those of images that were made
+// here and aren't stored yet beside them, too. Nothing for other images.
 std::optional<QString> CompanionPath(const IDataItem& item, Companion companion);

@@ -487,7 +487,7 @@ TEST_F(Stacks, OpenEachImageAsItWasLeft)
 }
 
 // The program may be killed before the view closes.
-TEST_F(Stacks, HaveWhatIsDrawnInFilesWhileTheyAreOpen)
+TEST_F(Stacks, HaveWhatTheUserDoesInFilesWhileTheyAreOpen)
 {
     const ConfigFiles files;
     const auto companions = std::make_shared<TCompanionFiles>();
@@ -499,6 +499,8 @@ TEST_F(Stacks, HaveWhatIsDrawnInFilesWhileTheyAreOpen)
     auto& image = dynamic_cast<TestImageItem&>(*view->GetDataItem());
     image.pictureFolder = files.Path("PIC/");
     image.SetFileName(files.Path("PIC/6/7/I0001267.001"));
+    dynamic_cast<TestImageItem&>(*Area(0).GetViewList()[2]->GetDataItem()) // isn't stored yet
+        .SetFileName(files.Path("Temp/Scans-1/SCAN1.~dcm"));
     const auto draw = [&](double x) {
         EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& values) {
             values.graphics.push_back({.kind = FindGraphicKind("TKVUDistance"), .points = {{0, 0}, {x, 3}}});
@@ -514,6 +516,15 @@ TEST_F(Stacks, HaveWhatIsDrawnInFilesWhileTheyAreOpen)
     EXPECT_TRUE(WaitFor([&] { return isWritten("Point#001.X=8"); }))
         << "those that follow soon are collected";
     EXPECT_EQ(QDir(files.Path("PIC/6/7")).entryList(QDir::Files).size(), 1);
+
+    for (const auto& each : Area(0).GetViewList())
+        ReplaceSetting<TWindowLevelFS>(*GetWindowLevelFilter(), *each, SettingScope::View,
+            [](WindowLevelValues& values) { values.window = 350; });
+    for (const char* name : {"PIC/6/7/P0001267.001", "Temp/Scans-1/PCAN1.~dcm"})
+        EXPECT_TRUE(WaitFor([&] {
+            companions->Flush();
+            return files.Read(name).contains("Window=350");
+        })) << name;
 }
 
 TEST_F(Stacks, KeepTheToolWhileTheyPlay)

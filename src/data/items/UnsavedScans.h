@@ -1,5 +1,6 @@
 // The files of images that were acquired or made here and aren't stored yet. They lie apart for each running
-// workstation, so that the next start finds what a killed one has left.
+// workstation, so that the next start finds what a killed one has left. What the user does to such an image
+// lies in companion files beside it.
 #pragma once
 
 #include "interfaces/DataItem.h"
@@ -10,6 +11,11 @@
 // or the file of a picture or document (TemporaryCopy).
 QString NewUnsavedScan(const QString& databaseFile, DataItemOption origin = DataItemOption::Scanned);
 DataItemOption OriginOfScan(const QString& fileName);
+
+// Whether the file has such a name. Any thread.
+bool IsUnsavedScan(const QString& fileName);
+// Together with its companion files. Any thread.
+void RemoveUnsavedScan(const QString& fileName);
 
 // The database whose study the image belongs to; empty for other files. Any thread.
 QString DatabaseOfScan(const QString& fileName);

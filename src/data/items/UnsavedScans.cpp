@@ -1,8 +1,9 @@
-#include "import/UnsavedScans.h"
+#include "data/items/UnsavedScans.h"
 
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/FileUtilities.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/ImageNames.h"
 #include "platform/ProgramLock.h"
 
 #include <QDir>
@@ -14,7 +15,8 @@ namespace {
 
 const QString kDatabase = QStringLiteral("/Database.txt");
 const QString kLock = QStringLiteral("/Workstation.lock");
-const QString kScan = QStringLiteral("SCAN"); // begins the names of all images
+const QString kScan = QStringLiteral("SCAN");     // begins the names of all images
+const QString kFolder = QStringLiteral("Scans-"); // those of their folders
 
 struct Origin
 {
@@ -42,7 +44,7 @@ Folders& OwnFolders()
 // The path is only known to others when its lock is taken.
 QString MakeFolder(const QString& databaseFile)
 {
-    const QString folder = GetApplication()->GetTempDir() + QStringLiteral("Scans-") + NewDicomUID();
+    const QString folder = GetApplication()->GetTempDir() + kFolder + NewDicomUID();
     auto lock = std::make_unique<QLockFile>(folder + kLock);
     if (!QDir().mkpath(folder) || !TryProgramLock(*lock))
         throw EInOutError(QStringLiteral("The folder %1 can't be written.").arg(folder));
@@ -65,7 +67,8 @@ std::optional<QString> ReadDatabase(const QString& folder)
 
 QStringList ListImages(const QString& folder)
 {
-    return QDir(folder).entryList({QStringLiteral("*.~dcm")}, QDir::Files, QDir::Time | QDir::Reversed);
+    return QDir(folder).entryList(
+        {kScan + QStringLiteral("*.~dcm")}, QDir::Files, QDir::Time | QDir::Reversed);
 }
 
 // The lock has to be free before its file goes.
@@ -97,10 +100,23 @@ DataItemOption OriginOfScan(const QString& fileName)
     return DataItemOption::Scanned;
 }
 
-QString DatabaseOfScan(const QString& fileName)
+bool IsUnsavedScan(const QString& fileName)
 {
     const QFileInfo file(fileName);
-    return file.fileName().startsWith(kScan) ? ReadDatabase(file.path()).value_or(QString()) : QString();
+    return file.fileName().startsWith(kScan) && file.dir().dirName().startsWith(kFolder);
+}
+
+void RemoveUnsavedScan(const QString& fileName)
+{
+    QFile::remove(fileName);
+    const QFileInfo file(fileName);
+    for (const Companion companion : {Companion::ViewSettings, Companion::Measurements})
+        QFile::remove(file.path() + u'/' + CompanionFileName(file.fileName(), companion));
+}
+
+QString DatabaseOfScan(const QString& fileName)
+{
+    return IsUnsavedScan(fileName) ? ReadDatabase(QFileInfo(fileName).path()).value_or(QString()) : QString();
 }
 
 QStringList TakeOverUnsavedScans()
@@ -108,7 +124,7 @@ QStringList TakeOverUnsavedScans()
     const std::lock_guard turn(OwnFolders().mutex);
     QStringList images;
     const QDir temporary(GetApplication()->GetTempDir());
-    for (const QString& name : temporary.entryList({QStringLiteral("Scans-*")}, QDir::Dirs)) {
+    for (const QString& name : temporary.entryList({kFolder + u'*'}, QDir::Dirs)) {
         const QString folder = temporary.absoluteFilePath(name);
         auto lock = std::make_unique<QLockFile>(folder + kLock);
         if (OwnFolders().locks.contains(folder) || !TryProgramLock(*lock))
