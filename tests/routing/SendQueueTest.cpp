@@ -848,8 +848,12 @@ TEST_F(SendQueue, PicturesThatACorrectionBringsAreNotSentWithLettersThatNobodyHa
         last.ExecFirst();
         AddSendJobRow(request, GetConnection(), "key", last.GetInt(0));
         m_received.clear();
+        const TSendJob taken = TakeJob(FirstJob()).value(); // it has just begun
         correct(study);
-        EXPECT_EQ(Try().status, isSent ? JobStatus::Finished : JobStatus::Failed) << description;
+        TJobSender(taken).Run({});
+        if (FirstJob().status == JobStatus::Pending)
+            TryAgain();
+        EXPECT_EQ(FirstJob().status, isSent ? JobStatus::Finished : JobStatus::Failed) << description;
         EXPECT_EQ(Received().size(), isSent ? 1 : 0) << description;
     }
 }

@@ -311,8 +311,10 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         for (const SentStudy& study : FindStudies(connection, task.images))
             studies << study.uid;
         UpdateWaitingJobs(connection, before.GetIdentity(), now, studies);
-        if (before.GetIdentity() != now.GetIdentity() && HasNamesake(connection, now))
+        if (before.GetIdentity() != now.GetIdentity() && HasNamesake(connection, now)) {
             ForgetSeenLetters(connection, now.GetIdentity(), studies);
+            SendAgain(connection, task.images, false); // what is the namesake's goes along with these
+        }
     };
     Run(task);
 }
@@ -390,7 +392,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
                     .Bind("target", target.id)
                     .Bind("study", study.id)
                     .Exec();
-            SendAgain(connection, task.images, false); // by jobs that send all that is the target's
+            SendAgain(connection, task.images, false); // all that is the target's has one study more
         }
         TSqlQuery(connection,
             "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
