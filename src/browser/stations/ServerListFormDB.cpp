@@ -50,7 +50,7 @@ QComboBox* MakeChoice(const QStringList& items)
     return choice;
 }
 
-// The first item stands for what isn't in the list.
+// Chooses the first item for a place that isn't in the list.
 void Choose(QComboBox* choice, int index)
 {
     choice->setCurrentIndex(index < choice->count() ? std::max(index, 0) : 0);
@@ -155,7 +155,7 @@ QWidget* TServerListFormDB::MakeFields()
     AddField(grid, 1, 0, text::AETitle, m_aeTitle);
     AddField(grid, 2, 0, text::Group, m_group);
     AddField(grid, 3, 0, text::Protocol, m_protocol);
-    // What only one of the protocols needs takes turns at the same place.
+    // Fields that only one of the protocols needs take turns at the same place.
     m_dicomFields = {m_hostname, AddField(grid, 0, 3, text::Host, m_hostname), m_port,
         AddField(grid, 1, 3, text::Port, m_port)};
     m_emailFields = {m_email, AddField(grid, 0, 3, text::EMailAddress, m_email), m_key,
@@ -172,7 +172,7 @@ QWidget* TServerListFormDB::MakeFields()
     connect(m_encryption, &QComboBox::currentIndexChanged, this, check);
     connect(m_hostname, &QLineEdit::editingFinished, this,
         [this] { m_hostname->setText(NormalizeIPv4(m_hostname->text()).value_or(m_hostname->text())); });
-    connect(m_key, &QLineEdit::textEdited, this, [this](const QString& key) { // who types one wants it used
+    connect(m_key, &QLineEdit::textEdited, this, [this](const QString& key) { // who types a key wants it used
         m_encryption->setCurrentIndex(key.trimmed().isEmpty() ? 0 : 1);
     });
     connect(m_protocol, &QComboBox::currentIndexChanged, this, [this] {
@@ -237,7 +237,7 @@ void TServerListFormDB::Edit()
     if (!selected)
         return;
     const int id = selected->id;
-    Refresh(id); // others may have changed it
+    Refresh(id); // another workstation may have changed the station
     if (const TServerEntryDB* current = GetSelected(); current && current->id == id)
         BeginEdit(*current);
 }
@@ -260,7 +260,7 @@ void TServerListFormDB::Delete()
 void TServerListFormDB::Save()
 {
     TServerEntryDB station = GetInput();
-    Refresh(station.id); // others may have taken the name
+    Refresh(station.id); // another workstation may have taken the name
     if (!Check())
         return;
     try {
@@ -269,7 +269,7 @@ void TServerListFormDB::Save()
         m_edited->id = -1;
         throw;
     } catch (const EStationChanged&) {
-        m_edited = *GetSelected(); // saved again, it replaces what the user now knows of
+        m_edited = *GetSelected(); // a second click on Save replaces the change that the user now knows of
         throw;
     }
     EndEdit();

@@ -51,7 +51,7 @@ private:
     void UpdateProtocolFields();
 
     std::vector<TServerEntryDB> m_stations;
-    std::optional<TServerEntryDB> m_edited; // as it was before; nothing while no one is edited
+    std::optional<TServerEntryDB> m_edited; // the station as it was before; nothing while none is edited
 
     QTreeWidget* m_list;
     QPushButton* m_add;

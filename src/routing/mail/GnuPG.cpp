@@ -21,7 +21,7 @@ QString ProgramIn(const QString& folder)
     return folder.isEmpty() || !QFileInfo(program).isExecutable() ? QStringLiteral("gpg") : program;
 }
 
-// Any other text stands for all keys whose owner's name has it somewhere: those of strangers too.
+// Names the key so that gpg finds no other one: by a part of a name it would take keys of strangers, too.
 QString RecipientOf(const QString& key)
 {
     static const QRegularExpression number(
@@ -39,12 +39,12 @@ QString RecipientOf(const QString& key)
 
 }
 
-// Who has entered the key in the list of stations trusts it.
+// No key has to be signed by the user: who has entered it in the list of stations trusts it.
 void EncryptForKey(const QString& source, const QString& target, const QString& key,
     const GnuPGSettings& settings, const std::stop_token& stop)
 {
     constexpr int kPoll = 100;
-    // Keys that strangers offer under that name are no keys of the station.
+    // Keys are only taken from the folder here: on the internet strangers offer some under any name.
     QStringList arguments = {QStringLiteral("--no-auto-key-locate"), QStringLiteral("--disable-dirmngr"),
         QStringLiteral("--batch"), QStringLiteral("--no-tty"), QStringLiteral("--yes"),
         QStringLiteral("--armor"), QStringLiteral("--trust-model=always"),

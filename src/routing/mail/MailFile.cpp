@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr int kBytesOfLine = 57; // 76 characters
-constexpr int kLines = 4096;     // encoded at once
+constexpr int kBytesOfLine = 57; // they make a line of 76 characters
+constexpr int kLines = 4096;     // so many are encoded at once
 constexpr qint64 kHeadOfPart = 300;
 
 QByteArray RandomName()
@@ -19,7 +19,7 @@ QByteArray RandomName()
     return QUuid::createUuid().toByteArray(QUuid::Id128);
 }
 
-// The names of days and months don't follow the user's language.
+// Mails have English names of days and months, whatever the user's language is.
 QByteArray DateOfMail()
 {
     return QDateTime::currentDateTime().toString(Qt::RFC2822Date).toLatin1();

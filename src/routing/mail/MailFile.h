@@ -9,14 +9,14 @@ struct MailAddresses
     QString to;
 };
 
-// Its first lines. Nothing in them tells of a patient.
+// The first lines of a mail. Nothing in them tells of a patient.
 QByteArray MailHead(const MailAddresses& addresses, const QString& program);
 
-// All that follows, as a file: however large it is, it never lies in memory.
+// The rest of a mail, in a file: however large it is, it never lies in memory.
 class TMailFile
 {
 public:
-    // In the folder for temporary files; it is deleted with the object.
+    // The file lies in the folder for temporary files, and is deleted with the object.
     TMailFile();
     ~TMailFile();
     TMailFile(const TMailFile&) = delete;
@@ -25,10 +25,11 @@ public:
     // What a file of this size takes in a mail.
     static qint64 SizeInMail(qint64 size);
 
-    // The images one after the other; End closes their list. All raise Exception when the disk is full.
+    // Images are added one after the other, and End closes their list. All functions raise Exception when
+    // the disk is full.
     void AddImage(const QString& file, int number);
     void End();
-    // In place of the images: what gpg has made of such a file.
+    // Takes the place of the images: the text that gpg has made of a whole mail with them.
     void AddEncrypted(const QString& file);
 
     const QString& GetPath() const { return m_path; }

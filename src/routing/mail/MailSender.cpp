@@ -21,13 +21,13 @@ QString Megabytes(qint64 size)
     return QLocale().toString(double(size) / kMegabyte, 'f', 1);
 }
 
-// What it was in an installation on another system is of no use here.
+// A folder that was set by an installation on another system is of no use here.
 QString OwnFolder(const QString& folder)
 {
     return IsForeignPath(folder) ? QString() : folder;
 }
 
-// As an archive has made it. Nobody else can read that, and no answer to a mail would say so.
+// Archives compress images in a way that nobody else can read, and no answer to a mail would say so.
 bool HasOwnCompression(const QString& fileName)
 {
     TDicomObject image;
@@ -108,7 +108,7 @@ void TMailSender::Send(std::span<const JobImage> images, const std::stop_token& 
 
 void TMailSender::Add(const JobImage& image, const std::stop_token& stop)
 {
-    constexpr int kGrowth = 32; // what was encrypted is longer by one part in so many
+    constexpr int kGrowth = 32; // encryption makes a mail longer by one part in so many
     CheckIdentity(image);
     OutgoingForm form = FormFor(image, m_form);
     if (form.transferSyntax.isEmpty() && HasOwnCompression(image.path))

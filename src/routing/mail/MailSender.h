@@ -26,7 +26,7 @@ private:
     bool Give(const QString& file, const std::stop_token& stop);
 
     const QString m_address;
-    const QString m_key; // of the encryption; empty: none
+    const QString m_key; // for the encryption; empty when mails leave readable
     const OutgoingForm m_form;
     GnuPGSettings m_gnuPG;
     QString m_program;
@@ -38,10 +38,10 @@ private:
     std::vector<Account> m_accounts;
     qint64 m_largestMail = 0; // bytes
 
-    std::unique_ptr<TMailFile> m_mail; // that is being written
+    std::unique_ptr<TMailFile> m_mail; // the one that is being written
     qint64 m_size = 0;
-    std::vector<JobImage> m_images; // in it
-    int m_number = 0;               // of the last image of all mails
+    std::vector<JobImage> m_images; // in that mail
+    int m_number = 0;               // of the last image, counted over all mails
 };
 
 // The station that a job names by its title and address. Raises EAbort when it isn't in the list any more.

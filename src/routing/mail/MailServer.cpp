@@ -35,7 +35,7 @@ std::size_t ReadMail(char* target, std::size_t size, std::size_t count, void* so
     return read < 0 ? CURL_READFUNC_ABORT : std::size_t(read);
 }
 
-// The server's answers, line by line. After a refusal it still says good-bye.
+// Takes the server's answers line by line and keeps a refusal: the last answer is always a good-bye.
 std::size_t TakeAnswer(char* line, std::size_t size, std::size_t count, void* refusal)
 {
     const QByteArray answer = QByteArray(line, qsizetype(size * count)).trimmed();
@@ -47,7 +47,7 @@ std::size_t TakeAnswer(char* line, std::size_t size, std::size_t count, void* re
 struct Connection
 {
     const std::stop_token& stop;
-    std::vector<curl_socket_t> sockets = {}; // that are open
+    std::vector<curl_socket_t> sockets = {}; // all that are open
 };
 
 int NoteSocket(void* connection, curl_socket_t socket, curlsocktype)
@@ -62,7 +62,8 @@ int CloseSocket(void* connection, curl_socket_t socket)
     return ::close(socket);
 }
 
-// Curl would still take leave of the server, and wait for its answer.
+// After a stop curl would still take leave of the server and wait for its answer, unless the connection is
+// cut.
 int IsStopped(void* data, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
 {
     const Connection& connection = *static_cast<const Connection*>(data);

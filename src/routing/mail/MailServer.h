@@ -4,7 +4,7 @@
 
 #include <stop_token>
 
-// Where mails are given, and as whom.
+// The server that takes the mails, and how the program logs on there.
 struct MailServer
 {
     QString host;
@@ -19,7 +19,7 @@ struct MailServer
 struct MailResult
 {
     bool isTaken = false;
-    bool isAnswered = false; // the server has refused this mail; it may take others
+    bool isAnswered = false; // a server that has refused this mail may take others
     QString error = {};
 };
 

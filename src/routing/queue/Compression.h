@@ -12,8 +12,8 @@
 struct CompressionChoice
 {
     text::Number text;
-    const char* transferSyntax; // none: as stored
-    int quality = 100;          // of lossy ones
+    const char* transferSyntax; // empty when images go as they are stored
+    int quality = 100;          // of a lossy compression
 };
 
 inline constexpr auto kCompressionChoices = std::to_array<CompressionChoice>({
@@ -27,7 +27,7 @@ inline constexpr auto kCompressionChoices = std::to_array<CompressionChoice>({
 });
 static_assert(kCompressionChoices.size() <= 8); // the rows of stations and jobs have three bits for it
 
-// As the user chooses among them.
+// What the user chooses from.
 inline QStringList CompressionTexts()
 {
     QStringList texts;

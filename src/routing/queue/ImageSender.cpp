@@ -10,9 +10,9 @@
 
 namespace {
 
-constexpr qint64 kMostCopies = 128 << 20; // bytes that wait on the disk for their turn
+constexpr qint64 kMostCopies = 128 << 20; // the size of all copies that wait on the disk for their turn
 
-// As many as may be copied at once, at least one.
+// How many of the images may be copied at once: at least one.
 std::size_t CountOfPart(const OutgoingForm& form, std::span<const JobImage> images)
 {
     if (form.IsAsStored())
@@ -43,7 +43,8 @@ void TImageSender::Send(std::span<const JobImage> images, const std::stop_token&
             continue;
         OutgoingForm other = m_form;
         other.transferSyntax = QLatin1String(syntax);
-        // That they were refused no longer matters; why others failed does.
+        // These images are tried once more, so it no longer matters why they were refused. Errors of the
+        // others stay.
         const QString error = std::exchange(m_error, {});
         const bool hasFailed = m_hasFailed;
         refused = SendAs(other, std::exchange(refused, {}), stop);
@@ -76,7 +77,7 @@ std::vector<JobImage> TImageSender::SendPart(
         if (stop.stop_requested())
             return {};
         try {
-            // The sender looks at those whose UIDs it is told.
+            // The list checks the files of images whose UIDs it is told.
             if (!form.IsAsStored() || image.sopClassUID.isEmpty() || image.transferSyntaxUID.isEmpty())
                 CheckIdentity(image);
             if (form.IsAsStored()) {
@@ -115,7 +116,7 @@ std::vector<JobImage> TImageSender::SendPart(
     try {
         list.SendAll([this](const QString&, int, int) { return mayLeave(); }, stop);
     } catch (const Exception& error) {
-        if (tried < listed.size() || !inOtherSyntax.empty()) // else it is noted already
+        if (tried < listed.size() || !inOtherSyntax.empty()) // errors of single images are noted above
             NoteError(error.Message());
     }
     m_isNodeLost = tried < listed.size() && !stop.stop_requested();

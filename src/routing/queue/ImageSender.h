@@ -15,7 +15,7 @@ public:
     void Send(std::span<const JobImage> images, const std::stop_token& stop) override;
 
 private:
-    // Both answer the images that the node wants in another transfer syntax.
+    // Both functions answer the images that the node only takes in another transfer syntax.
     std::vector<JobImage> SendAs(
         const OutgoingForm& form, std::span<const JobImage> images, const std::stop_token& stop);
     std::vector<JobImage> SendPart(
@@ -23,5 +23,5 @@ private:
 
     const DicomNode m_node;
     const OutgoingForm m_form;
-    bool m_hasFailed = false; // an image, for another reason than its transfer syntax
+    bool m_hasFailed = false; // some image, for another reason than its transfer syntax
 };

@@ -41,7 +41,7 @@ void CorrectFile(
         return WritePatient(patient, path);
     }
     TSqlQuery studies(connection, "SELECT FIRST 1 id FROM dicstud WHERE tag0020000D = :uid");
-    if (studies.Bind("uid", uid).ExecFirst()) // else it was made from a file that isn't stored
+    if (studies.Bind("uid", uid).ExecFirst()) // no study has a picture of a file that isn't stored
         throw EAbort(Text(text::PictureOwnerUnclear));
 }
 
@@ -99,10 +99,10 @@ void RemoveLostJobFiles()
     files.removeIf([&](const QString& name) { return QFileInfo(folder, name).lastModified() > limit; });
     for (const ServedDatabase& database : ServedDatabases()) {
         if (files.isEmpty())
-            return; // the others may be slow to answer
+            return; // further databases may be slow to answer
         for (const QString& needed : FindNeededFiles(database.file))
             files.removeAll(needed);
-        if (!database.isInUse) // another workstation can't open one that is open here
+        if (!database.isInUse) // other workstations can't open a file that is open here
             GetConnectionPool().DropIdleConnections(database.file);
     }
     for (const QString& name : files)

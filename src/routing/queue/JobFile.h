@@ -11,14 +11,15 @@ bool IsUID(const QString& text);
 
 // A new, empty folder for the pictures of a job.
 QString MakeJobFolder();
-// They are numbered from 1 on.
+// The pictures of a folder are numbered from 1 on.
 QString PictureInFolder(const QString& folder, int number);
 
-// Raises EAbort for any other name: whoever can write to the database could have any file sent.
+// Raises EAbort for a name that no job file has: whoever can write to the database could have any file sent.
 QString JobFilePath(const TSendJob& job);
 void RemoveJobFile(const TSendJob& job);
-// Old ones that no job needs, since the workstation was killed before the row was written or after it was
-// finished. Raises, and removes none, when a database that may have such jobs can't be asked.
+// Removes old files that no job needs: the workstation was killed before the job had its row, or after it
+// was finished. Raises an error and removes nothing when a database that may have such jobs can't be asked.
 void RemoveLostJobFiles();
-// After a correction: each file gets the patient who has its study now. Raises EAbort when that isn't clear.
+// Gives each file of the job the patient who has its study after a correction. Raises EAbort when that isn't
+// clear.
 void CorrectJobFile(const TSendJob& job);

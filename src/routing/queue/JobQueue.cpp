@@ -59,7 +59,7 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     return job;
 }
 
-// From the table, or from a join that begins with few of its rows.
+// The source is the table, or a join that begins with few of its rows.
 std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter, const QString& source)
 {
     TSqlQuery query(GetConnection(database), kJobColumns + source);
@@ -90,7 +90,8 @@ bool ChangeJob(const TSendJob& job, const char* change, const char* condition,
 constexpr int kUnsentCharacters = 1024;
 constexpr int kMessageCharacters = 1024;
 
-// When there are too many images to remember, all after those are sent again.
+// The column holds only so many unsent images. When there are more, everything after the last one in it is
+// sent again.
 std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job)
 {
     int lastSent = job.lastSent;
@@ -150,13 +151,13 @@ std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known)
         return {};
     TSqlFilter filter;
     AddOwnRows(filter, database);
-    if (known.last > 0) // in ranges that an index finds
+    if (known.last > 0) // an index finds these ranges, but no "<>"
         filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished' OR id > %1)"), known.last);
     std::vector<TSendJob> jobs = ReadJobs(database, filter);
     std::set<int> gone(known.waiting.begin(), known.waiting.end());
     for (const TSendJob& job : jobs)
         gone.erase(job.id);
-    for (const int id : gone) { // finished meanwhile, or deleted
+    for (const int id : gone) { // these jobs were finished meanwhile, or deleted
         TSqlFilter one;
         one.Add(QStringLiteral("id = %1"), id);
         std::ranges::move(ReadJobs(database, one), std::back_inserter(jobs));
@@ -176,14 +177,14 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("host = %1"), request.host);
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
-    AddOwnRows(filter, connection->GetDatabaseName()); // other workstations may be switched off
-    // That reads all jobs which were ever sent.
+    AddOwnRows(filter, connection->GetDatabaseName()); // another workstation may be switched off
+    // Old keys are looked for once an hour, as that reads all jobs which were ever sent.
     static std::atomic<std::chrono::steady_clock::time_point> nextLook;
     if (const auto now = std::chrono::steady_clock::now(); now >= nextLook.load()) {
         nextLook = now + std::chrono::hours(1);
         ForgetOldKeys(connection);
     }
-    // After the clock was put back, rows lie in the future: those wait too.
+    // A job waits, too, when its row lies in the future since the clock was put back.
     TSqlQuery last(connection,
         QStringLiteral(
             "SELECT FIRST 1 lastsent, unsent, IIF(status = 'Finished' AND sended < "
@@ -192,7 +193,8 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             "DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
             "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0), status FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
-    const int delay = request.delayMinutes + 1; // whole minutes until a time of the day: one may be lost
+    // A time of the day is told in whole minutes from now, so that one may be lost.
+    const int delay = request.delayMinutes + 1;
     const bool hasLast = filter.BindTo(last.Bind("delay", delay)).ExecFirst();
     if (hasLast && last.GetInt(4) != 0)
         return false;
@@ -248,7 +250,7 @@ void ReleaseInterruptedJobs(const QString& database)
     ForgetOldKeys(GetConnection(database));
 }
 
-// After the clock was put back, rows lie in the future: those don't wait. The others wait for their interval.
+// Jobs wait for their interval, unless their row lies in the future since the clock was put back.
 std::vector<TSendJob> FindDueJobs(const QString& database)
 {
     TSqlFilter filter;
@@ -257,7 +259,7 @@ std::vector<TSendJob> FindDueJobs(const QString& database)
         "(DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP "
         "OR COALESCE(lastretried, created) > LOCALTIMESTAMP)"));
     AddOwnRows(filter, database);
-    // The ids first, then their rows. An outer join keeps the engine from reading all jobs.
+    // The inner query finds the ids, the join their rows. An inner join would make the engine read all jobs.
     return ReadJobs(database, filter,
         QStringLiteral(
             "(SELECT id AS due, ROW_NUMBER() OVER (PARTITION BY "
@@ -288,7 +290,8 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     }
     if (!taken.refused.ids.empty() && taken.refused.station != SettingsNow(taken))
         taken.refused = {};
-    // An anonymous patient's name follows from the real one: the node would have images under two of them.
+    // An anonymous patient's name follows from the key and the real name. With the former key the node would
+    // have the same images under two patients.
     if (taken.isCorrected && !taken.uidKey.isEmpty())
         taken.uidKey = NextAnonymizerKey(taken.uidKey);
     const bool isTaken = ChangeJob(job,
@@ -313,14 +316,15 @@ bool IsStillTaken(const TSendJob& job)
     return query.Bind("id", job.id).ExecFirst();
 }
 
-// Documents may have stayed here. Further images of the study may come, and theirs is another job.
+// The row keeps what was sent: documents may have stayed here, and the next job of a rule begins behind it.
 bool FinishJob(const TSendJob& job)
 {
     auto values = ProgressValues(job);
     values.emplace_back("rules", kRulesOrigin);
     const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
-        "unsent = :unsent, refused = :refused, uidkey = IIF(description STARTING WITH :rules, CAST(:uidkey AS VARCHAR(64)), ''), "
+        "unsent = :unsent, refused = :refused, "
+        "uidkey = IIF(description STARTING WITH :rules, CAST(:uidkey AS VARCHAR(64)), ''), "
         "messagelog = :message, retries = :retries",
         kIsSending, values);
     if (isFinished)
@@ -342,14 +346,14 @@ bool PostponeJob(const TSendJob& job, int minutes)
     values.emplace_back("minutes", minutes);
     return ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, "
-        "lastsent = :lastsent, unsent = :unsent, refused = :refused, uidkey = :uidkey, messagelog = :message, "
-        "retries = :retries",
+        "lastsent = :lastsent, unsent = :unsent, refused = :refused, uidkey = :uidkey, "
+        "messagelog = :message, retries = :retries",
         kIsSending, values);
 }
 
 void ReleaseJob(const TSendJob& job)
 {
-    const TStoreAccess access(job.database); // a correction changes the row too
+    const TStoreAccess access(job.database); // it waits for a correction, which changes the row too
     ChangeJob(
         job, "UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''", "status = 'Sending'");
 }

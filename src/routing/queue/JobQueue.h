@@ -5,46 +5,49 @@
 #include "database/connection/ViewerDM2.h"
 #include "routing/queue/SendJob.h"
 
-// What somebody knows already of the jobs.
+// What a list of jobs shows already.
 struct KnownJobs
 {
-    std::vector<int> waiting = {}; // ids of those that weren't finished then
-    int last = 0;                  // the highest id of all
+    std::vector<int> waiting = {}; // ids of the jobs that weren't finished
+    int last = 0;                  // the highest id in the list
 };
 
-// This workstation's jobs, the newest first; none in a database that can't be written to. Of those that are
-// finished, only the ones that aren't known as such. There may be many thousand others.
+// This workstation's jobs, the newest first; none of a database that can't be written to. Finished jobs that
+// are known as such are left out, as there may be many thousand.
 std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known = {});
 
 // How the descriptions of jobs begin that routing rules have added.
 inline const QString kRulesOrigin = QStringLiteral("Autorouting");
 
-// Sends a study of which more images may have come since the last job of that description: only what the node
-// doesn't have yet. False when that is nothing, or a job that still waits takes them along.
+// Adds a job for a study of which more images may have come since the last job of that description. It sends
+// only what the node doesn't have yet. False when there is no such image, or when a job that still waits
+// takes them along.
 bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connection);
 
-// Sends it again, at once. False when it is just being sent, finished or gone.
+// Has the job sent again, at once. False when it is just being sent, finished or gone.
 bool RestartJob(const TSendJob& job);
-// Its file goes with it. False when it is just being sent or gone.
+// Deletes the job with its file. False when it is just being sent or gone.
 bool DeleteJob(const TSendJob& job);
 
-// For the runner.
+// The functions below are for the runner.
 
 // Jobs that were being sent when the workstation was killed wait again.
 void ReleaseInterruptedJobs(const QString& database);
-// Those whose time has come, the next one for each target: first those that haven't failed yet, then the most
-// urgent, then the oldest.
+// The next job for each target, of those whose time has come. Jobs that haven't failed yet go first, then
+// the most urgent, then the oldest.
 std::vector<TSendJob> FindDueJobs(const QString& database);
-// Only one taker gets the job, as it is now. Waits for a correction of images that is under way.
+// Marks the job as being sent, and answers it as it is now; nothing when somebody else was quicker. Waits
+// for the end of a correction of images.
 std::optional<TSendJob> TakeJob(const TSendJob& job);
 
-// These change a job that was taken. False when its images were corrected since: then it has to begin anew.
+// The functions below change a job that was taken. They answer false when its images were corrected since:
+// then it has to begin anew.
 bool SaveJobProgress(const TSendJob& job);
-bool IsStillTaken(const TSendJob& job); // changes nothing
+bool IsStillTaken(const TSendJob& job); // only asks, and changes nothing
 bool FinishJob(const TSendJob& job);
-bool FailJob(const TSendJob& job); // for good, until the user restarts it
-// It waits again for so many minutes.
+bool FailJob(const TSendJob& job); // it isn't tried again until the user restarts it
+// The job is tried again after so many minutes.
 bool PostponeJob(const TSendJob& job, int minutes);
 
-// Gives back a job that was taken: it waits as its row says.
+// Gives back a job that was taken: it is due again at once.
 void ReleaseJob(const TSendJob& job);

@@ -24,13 +24,13 @@ constexpr std::chrono::seconds kSavePause = 1s;
 constexpr std::chrono::seconds kDatabasePause = 10s;
 constexpr int kLongestPause = 60; // minutes
 
-// 1, 2, 4 ... minutes
+// The pauses between tries last 1, 2, 4 ... minutes.
 constexpr int PauseAfter(int retries)
 {
     return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
 }
 
-// With the pauses between them, they take so long.
+// How many tries it takes until so much time has passed with the pauses between them.
 constexpr int TriesWithin(std::chrono::minutes time)
 {
     int tries = 1;
@@ -58,7 +58,7 @@ bool WasCorrected(const JobImage& image)
         header.LoadFromFile(image.path);
         return HasOtherPatientNow(header.Data());
     } catch (const Exception&) {
-        return false; // what is wrong with it is told already
+        return false; // why the file can't be read was told by the sender
     }
 }
 
@@ -81,7 +81,7 @@ bool TJobSender::Run(std::stop_token stop)
         m_refusal = TellRefused();
     } catch (const EAbort& error) {
         m_error = error.Message();
-    } catch (const Exception& error) { // of the database
+    } catch (const Exception& error) { // the database may answer the next time
         m_error = error.Message();
         result = Result::TryAgain;
     }
@@ -104,8 +104,8 @@ bool TJobSender::Run(std::stop_token stop)
     return !m_isNodeLost;
 }
 
-// Images may have come while others were sent, also when some of those can't be. Or the study was deleted
-// after the last one.
+// Looks for images again after each try, since further ones may have come meanwhile. When the study was
+// deleted after its last image had left, nothing is missing.
 TJobSender::Result TJobSender::Send(const std::stop_token& stop)
 {
     if (m_job.protocol.anonymize && m_job.uidKey.isEmpty()) {
@@ -116,7 +116,7 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
     for (;;) {
         m_corrections = CorrectedSendJobs();
         const JobImages found = FindJobImages(m_job);
-        if (!IsInForce()) // others may be among them, whose letters nobody has seen
+        if (!IsInForce()) // the images may be others now, with letters that nobody has seen
             return Result::TryAgain;
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));
@@ -144,7 +144,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     sender->onSent = [this, &end](std::span<const JobImage> images) {
         for (const JobImage& image : images)
             m_sent.insert(image.id);
-        // After a kill no mail goes twice.
+        // Each mail is noted at once, so that none goes twice after a kill.
         const bool isToSave =
             m_job.protocol.isEmail || std::chrono::steady_clock::now() - m_saved > kSavePause;
         if (isToSave && !SaveProgress())
@@ -157,7 +157,7 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
         return !end.stop_requested();
     };
     sender->Send(found.images, end.get_token());
-    NoteProgress(); // the row has it when the try ends
+    NoteProgress(); // it is written into the row when the try ends
     NoteRefused(*sender);
     m_leftOut.clear();
     for (const JobImage& image : sender->GetLeftOut())
@@ -230,7 +230,7 @@ bool TJobSender::SaveProgress()
         return SaveJobProgress(m_job);
     } catch (const Exception& error) {
         LogWarning(kSource, error.Message());
-        return true; // the next one will tell
+        return true; // the next time will tell whether the images were corrected
     }
 }
 
@@ -240,7 +240,7 @@ bool TJobSender::IsInForce() const
         return IsStillTaken(m_job);
     } catch (const Exception& error) {
         LogWarning(kSource, error.Message());
-        return true; // what is written at the end will tell
+        return true; // the end of the try will tell whether the images were corrected
     }
 }
 
@@ -252,7 +252,8 @@ std::function<bool()> TJobSender::Conclude(Result result, bool isStopped)
     }
     if (isStopped)
         return [this] { return PostponeJob(m_job, 0); };
-    // When node and images are back after more tries than the job has, those begin anew.
+    // While the node or the disk was away, the job may have had more tries than it is allowed. They are
+    // counted anew when both are back.
     m_job.retries = m_isOutOfReach || m_job.retries < m_job.maxRetries ? m_job.retries + 1 : 1;
     const int mostRetries = m_isOutOfReach ? std::max(m_job.maxRetries, kTriesOfLostNode) : m_job.maxRetries;
     const bool isOver = result == Result::Failed || m_job.retries >= mostRetries;

@@ -93,7 +93,8 @@ TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)
         const QString now = object.GetTransferSyntax();
         const bool isRewritten = !IsCompressed(wanted) && !(hasPixels && HasOwnPixelForm(now));
         object.SaveToFileAs(m_path, isRewritten ? wanted : now);
-        if (isAnonymous && mayRecode && IsToRecode(now, wanted)) // only now: compression keeps what is hidden
+        // Compression comes last, as it would keep what is hidden.
+        if (isAnonymous && mayRecode && IsToRecode(now, wanted))
             TryConvert(m_path, m_path, wanted, form.quality);
     } catch (...) {
         QFile::remove(m_path);

@@ -7,25 +7,25 @@
 
 struct OutgoingForm
 {
-    QString transferSyntax = {}; // empty: as stored
-    int quality = 100;           // of a lossy one
-    QString anonymizerKey = {};  // empty: as it is
+    QString transferSyntax = {}; // empty when the image goes as it is stored
+    int quality = 100;           // of a lossy compression
+    QString anonymizerKey = {};  // empty when the image isn't made anonymous
     bool areLettersChecked = false;
 
     bool IsAsStored() const { return transferSyntax.isEmpty() && anonymizerKey.isEmpty(); }
 };
 
-// As it was chosen for a job. The key is that of the anonymizer; none unless the protocol wants one.
+// The form that was chosen for a job. The key is empty unless the protocol wants anonymous images.
 OutgoingForm FormOf(const JobProtocol& protocol, const QString& anonymizerKey);
 
-// Of one image of the job: letters are only accepted in pictures that the user could see.
+// The form of one image of the job: letters are only accepted in pictures that the user could see.
 OutgoingForm FormFor(const JobImage& image, OutgoingForm form);
 
-// A copy in that form, in the folder for temporary files. It is deleted with the object.
+// A copy of an image in such a form, in the folder for temporary files. It is deleted with the object.
 class TOutgoingCopy
 {
 public:
-    // Raises EAbort when it can't be made.
+    // Raises EAbort when the copy can't be made.
     TOutgoingCopy(const QString& source, const OutgoingForm& form);
     ~TOutgoingCopy();
     TOutgoingCopy(const TOutgoingCopy&) = delete;

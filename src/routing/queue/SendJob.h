@@ -48,8 +48,8 @@ struct JobProtocol
 struct RefusedImages
 {
     std::set<int> ids = {};
-    QString reason = {};  // of the first one, as the user reads it
-    QString station = {}; // its settings when it refused them: with others it may take them
+    QString reason = {};  // what the node said of the first one, for the user
+    QString station = {}; // the settings of the station then: with others it may take the images
 
     // A text for the job's row, empty without images.
     QString Pack() const;
@@ -58,11 +58,11 @@ struct RefusedImages
     bool operator==(const RefusedImages&) const = default;
 };
 
-using JobTarget = std::pair<QString, int>; // host and port; for all mail the same
+using JobTarget = std::pair<QString, int>; // host and port; all mails have the same target
 
 struct TSendJob
 {
-    QString database; // whose row it is, and where its images are
+    QString database; // that has the row of the job and its images
     int id = -1;
     QString description;
     QString aeTitle;
@@ -77,17 +77,18 @@ struct TSendJob
     int maxRetries = 0;
     QString message;
     int instances = 0;
-    TImageKeys images; // what is sent; or
-    QString fileName;  // a file in the folder for temporary files
+    TImageKeys images; // the stored images that are sent, or
+    QString fileName;  // the file in the folder for temporary files
     JobProtocol protocol;
     int lastChecked = 0; // row of the last image that was there when the user accepted letters in them
 
-    // What earlier tries have done: ids of image rows.
-    int lastSent = 0;         // the node has all up to this one, but
-    std::vector<int> unsent;  // not these
-    RefusedImages refused;    // are tried again only when the user restarts the job or changes the station
+    // What earlier tries have done. The node has all images whose rows have an id up to that of the last
+    // sent one, except the unsent.
+    int lastSent = 0;
+    std::vector<int> unsent;
+    RefusedImages refused;    // tried again when the user restarts the job or changes the station
     QString uidKey;           // replaces the UIDs of anonymous images alike in all tries
-    bool isCorrected = false; // its images were, since the last try began
+    bool isCorrected = false; // its images were corrected since the last try began
 
     JobTarget GetTarget() const { return protocol.isEmail ? JobTarget{} : JobTarget{host.toLower(), port}; }
 

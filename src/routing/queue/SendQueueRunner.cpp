@@ -24,9 +24,9 @@ const QString kSource = QStringLiteral("Send queue");
 constexpr std::chrono::milliseconds kLookPause = 500ms;
 constexpr std::chrono::seconds kIdlePause = 5s; // each look makes the database write to the disk
 constexpr std::chrono::seconds kFaultPause = 30s;
-constexpr std::chrono::seconds kLongFaultPause = 10min; // of databases that aren't in use
+constexpr std::chrono::seconds kLongFaultPause = 10min; // for databases that aren't in use
 
-// Held by whoever works off the queue.
+// The program that works off the queue holds this lock.
 QString QueueLockFile()
 {
     return DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
@@ -131,7 +131,7 @@ void TSendQueueRunner::EndDoneJobs()
 void TSendQueueRunner::StartDueJobs()
 {
     while (const std::optional<TSendJob> job = ChooseJob(FindDueJobs())) {
-        m_hasNews = true; // there may be a next one
+        m_hasNews = true; // another job may be due
         try {
             if (const auto taken = TakeJob(*job))
                 Begin(*taken);
@@ -146,7 +146,8 @@ void TSendQueueRunner::StartDueJobs()
     m_hasNews = false;
 }
 
-// Each target has one place while others wait, and leaves the last one free when it was lost before.
+// While others wait, each target has one job at a time. One that was lost before never takes the last free
+// place.
 std::optional<TSendJob> TSendQueueRunner::ChooseJob(const std::vector<TSendJob>& due) const
 {
     std::set<JobTarget> busy;
@@ -182,7 +183,7 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs()
     return due;
 }
 
-// A server that is away keeps whoever asks it waiting: the other queues go on meanwhile.
+// A server that is away keeps whoever asks it waiting, and so the other queues: it is asked less often.
 bool TSendQueueRunner::IsToLookAt(const ServedDatabase& database, const Queue& queue) const
 {
     std::chrono::milliseconds pause = database.isInUse ? kIdlePause : m_otherPause;
@@ -219,7 +220,7 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
     queue.hasDueJobs = !due.empty();
     queue.lastLook = std::chrono::steady_clock::now();
     if (due.empty() && !database.isInUse
-        && IsFile(database)) // another workstation can't open one that is open here
+        && IsFile(database)) // other workstations can't open a file that is open here
         GetConnectionPool().DropIdleConnections(database.file);
     queue.settled = isSettled && m_newJobs == NewSendJobs() ? LastWritten(database) : QDateTime();
     return due;

@@ -20,9 +20,9 @@ class TSendQueueRunner
 {
 public:
     static constexpr int kMostTargets = 4;
-    static constexpr int kMostJobs = 4; // to the same target, and nobody else may wait
+    static constexpr int kMostJobs = 4; // a target that has one already gets another while there are fewer
 
-    // The queues of databases that aren't in use are looked at after each pause.
+    // The pause is that between two looks at the queue of a database that isn't in use.
     explicit TSendQueueRunner(std::chrono::milliseconds otherPause = std::chrono::seconds(30));
     ~TSendQueueRunner();
     TSendQueueRunner(const TSendQueueRunner&) = delete;
@@ -37,7 +37,7 @@ private:
     {
         JobTarget target;
         std::atomic<bool> isDone = false;
-        bool isTargetLost = false; // known when it is done
+        bool isTargetLost = false; // known when the job is done
         std::jthread thread;
     };
 
@@ -45,16 +45,16 @@ private:
     void EndDoneJobs();
     void StartDueJobs();
     void Begin(const TSendJob& job);
-    // Ends when a job does, or the time.
+    // Waits until a job has ended, but no longer than this time.
     void WaitForEnd(const std::stop_token& stop, std::chrono::milliseconds time);
 
     struct Queue
     {
-        bool isReleased = false; // interrupted jobs wait again
-        bool isClosed = false;   // it can't be read or written to
-        bool hasDueJobs = false; // that couldn't begin yet
-        QString fault;           // that keeps it from being read; the log has it once
-        QDateTime settled;       // nothing is to be sent as long as the file was last written then
+        bool isReleased = false; // jobs that were interrupted by a kill wait again
+        bool isClosed = false;   // the database can't be read or written to
+        bool hasDueJobs = false; // jobs were due at the last look, and may still be
+        QString fault;           // why the database can't be read; the log has it once
+        QDateTime settled;       // when the file was written last, with nothing left to send
         std::chrono::steady_clock::time_point lastLook = std::chrono::steady_clock::now();
     };
     Queue& QueueOf(const QString& database);
@@ -64,16 +64,16 @@ private:
     std::optional<TSendJob> ChooseJob(const std::vector<TSendJob>& due) const;
 
     const std::chrono::milliseconds m_otherPause;
-    int m_newJobs = -1;                // that were counted
+    int m_newJobs = -1;                // NewSendJobs at the last look
     bool m_hasNews = true;             // jobs have come or ended since the last look
     std::map<QString, Queue> m_queues; // by their databases
     std::list<Sending> m_sending;
-    std::set<JobTarget> m_lostTargets; // by the last job that went there
+    std::set<JobTarget> m_lostTargets; // targets that their last job didn't reach
     std::mutex m_endMutex;
     std::condition_variable_any m_end;
-    bool m_hasEnded = false; // a job
+    bool m_hasEnded = false; // some job, since the last wait
     std::jthread m_thread;
 };
 
-// Whether somebody works off the queue: this program, or one of its own.
+// Whether a program works off the queue: this one, or a separate one.
 bool IsDicomServiceRunning();

@@ -15,14 +15,14 @@ public:
     // also stops the sending, nothing more leaves.
     std::function<bool()> mayLeave = [] { return true; };
 
-    // Told of the images that have arrived together, in the calling thread.
+    // Told which images have arrived together, in the thread that sends.
     std::function<void(std::span<const JobImage> images)> onSent;
 
-    // One that can't be sent doesn't keep the others back. Ends early when the station is lost, and after a
-    // stop.
+    // An image that can't be sent doesn't keep the others back. Ends early when the station is lost, and
+    // after a stop.
     virtual void Send(std::span<const JobImage> images, const std::stop_token& stop) = 0;
 
-    const QString& GetError() const { return m_error; } // the first one, apart from refusals
+    const QString& GetError() const { return m_error; } // the first one; a refusal for good is none
     // How many images can't be read or prepared: another try won't help them.
     int CountHopeless() const { return m_hopeless; }
     // What the station will never take, and what it said of the first one.
@@ -33,12 +33,12 @@ public:
     bool IsNodeLost() const { return m_isNodeLost; }
 
 protected:
-    // Files of all databases have the same names: another patient's image may lie where this one was. Raises
-    // then.
+    // Raises EAbort when the file holds another image: the files of all databases have the same names, so
+    // that one of another patient may lie there.
     static void CheckIdentity(const JobImage& image);
 
-    // The image can't go. A stored one that is gone was moved or deleted meanwhile: the next try looks for
-    // it.
+    // Notes that the image can't be sent. A stored one whose file is gone was moved or deleted meanwhile:
+    // the next try looks for it.
     void NoteProblem(const JobImage& image, const QString& text);
     void NoteError(const QString& text);
 

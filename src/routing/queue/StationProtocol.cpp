@@ -4,7 +4,8 @@
 
 namespace {
 
-// Stations have numbers for an address. A name may stand for any of them, but titles are unique.
+// Stations have an address of numbers. A host that is given by its name may be any of them: the title, which
+// is unique, tells which one.
 bool IsAt(const TServerEntryDB& station, const QString& host, int port)
 {
     const auto address = NormalizeIPv4(host);
@@ -12,7 +13,7 @@ bool IsAt(const TServerEntryDB& station, const QString& host, int port)
         && (!address || address == NormalizeIPv4(station.hostname));
 }
 
-// Also when nobody knows now whose name it is.
+// True, too, when the name can't be looked up now.
 bool MayBeNameOf(const QString& host, const TServerEntryDB& station)
 {
     if (NormalizeIPv4(host))
@@ -65,7 +66,7 @@ JobProtocol ProtocolAt(const QString& aeTitle, const QString& host, int port)
 {
     const QString title = aeTitle.trimmed();
     JobProtocol protocol;
-    JobProtocol ofOtherTitle; // the station may have got another one since
+    JobProtocol ofOtherTitle; // the station may have got another title since
     bool isKnown = false;
     for (const TServerEntryDB& station : LoadStations()) {
         if (!IsAt(station, host, port))
