@@ -6,6 +6,7 @@
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "platform/DataFolder.h"
+#include "support/WaitFor.h"
 
 #include <QApplication>
 #include <QDir>
@@ -420,8 +421,7 @@ TEST_F(DataSelector, StripMayCloseBeforeItsPicturesCome)
                                                }}});
     auto strip = std::make_unique<TPicList>(*m_browser);
     Q_EMIT m_browser->FocusChanged();
-    while (!isLoaded)
-        std::this_thread::yield();
+    EXPECT_TRUE(WaitFor([&] { return isLoaded.load(); }));
     std::this_thread::sleep_for(std::chrono::milliseconds(50)); // its thread ends
     strip.reset();
     QCoreApplication::processEvents();

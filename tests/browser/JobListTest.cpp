@@ -58,8 +58,7 @@ TEST(JobListForm, SendsFourAtATimeTheMostUrgentFirst)
             callers << image.callingAETitle;
             mostTogether = std::max(mostTogether, ++together);
         }
-        while (answers < (image.callingAETitle == "A" ? 1 : 2))
-            std::this_thread::yield();
+        EXPECT_TRUE(WaitFor([&] { return answers >= (image.callingAETitle == "A" ? 1 : 2); }));
         const std::lock_guard lock(mutex);
         --together;
         return StoreStatus::Success;

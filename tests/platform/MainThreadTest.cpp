@@ -39,7 +39,8 @@ TEST(MainThread, ServesCallsWhileItWaitsForTheirThread)
             Synchronize([&] { ++calls; });
         ended = true;
     });
-    while (!ended)
+    const QDeadlineTimer deadline(30000);
+    while (!ended && !deadline.hasExpired())
         ServeSynchronizedCalls();
     EXPECT_EQ(calls, 100);
     QCoreApplication::processEvents(); // what woke the thread finds nothing more to do

@@ -12,6 +12,7 @@
 #include "interfaces/SourceFile.h"
 #include "support/ScopedService.h"
 #include "support/TestLog.h"
+#include "support/WaitFor.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -122,8 +123,7 @@ protected:
         action->SetExpectedCount(static_cast<int>(contents.size()));
         for (const QByteArray& content : contents)
             m_loader.Load({.fileName = MakeFile(content), .action = action, .loaded = true});
-        while (action->IsPending())
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+        EXPECT_TRUE(WaitFor([&] { return !action->IsPending(); }));
         return action;
     }
     QStringList LoadedInstances() const
@@ -252,8 +252,7 @@ TEST_F(DataLoader, FilesAreFiledInOrderAndEachFailureIsCountedAndLoggedOnce)
     m_loader.Load({.fileName = MakeFile("P S A 3 broken frames"), .action = action});
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     m_loader.Load({.fileName = MakeFile("P S A 2"), .action = action});
-    while (action->IsPending())
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    EXPECT_TRUE(WaitFor([&] { return !action->IsPending(); }));
 
     EXPECT_EQ(action->GetLoadedCount(), 2);
     EXPECT_EQ(action->GetFailedCount(), 4);
@@ -368,8 +367,7 @@ TEST_F(DataLoader, CancellingInTheMiddleLeavesWholeItemsAndAWorkingLoader)
     for (int round = 0; round < 5; ++round) {
         for (int i = 0; i < 300; ++i)
             m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i) + " frames")});
-        while (LoadedInstances().size() < 20 * round)
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        ASSERT_TRUE(WaitFor([&] { return LoadedInstances().size() >= 20 * round; }));
         m_loader.CancelAll();
         const qsizetype loaded = LoadedInstances().size();
         EXPECT_LT(loaded, 300);
@@ -385,8 +383,7 @@ TEST_F(DataLoader, ClosingInTheMiddleEndsCleanly)
 {
     for (int i = 0; i < 300; ++i)
         m_loader.Load({.fileName = MakeFile("P S A " + QByteArray::number(i))});
-    while (LoadedInstances().size() < 20)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    EXPECT_TRUE(WaitFor([&] { return LoadedInstances().size() >= 20; }));
     m_container.reset();
 }
 
@@ -399,20 +396,17 @@ TEST_F(DataLoader, FramesThatViewsWaitForComeFirst)
     const auto image = std::make_shared<TestImageItem>(PixelDescription(), 4);
     image->onLoadFrame = [&](int frame, PixelBlockPtr&) {
         started = true;
-        while (!go)
-            std::this_thread::yield();
+        EXPECT_TRUE(WaitFor([&] { return go.load(); }));
         const std::lock_guard lock(mutex);
         order.push_back(frame);
         return TAcquisitionStatus::acqAccessFailure;
     };
     m_loader.LoadPixels(image, 0);
-    while (!started)
-        std::this_thread::yield();
+    EXPECT_TRUE(WaitFor([&] { return started.load(); }));
     for (const int frame : {1, 2, 3, 2})
         m_loader.LoadPixels(image, frame);
     go = true;
-    while (image->decodedFrames < 4)
-        std::this_thread::yield();
+    EXPECT_TRUE(WaitFor([&] { return image->decodedFrames >= 4; }));
     m_loader.CancelAll();
     EXPECT_EQ(order, std::vector({0, 2, 1, 3}));
 }
@@ -433,8 +427,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
     m_loader.Load({.fileName = MakeFile("Q S B 1"), .action = action});
     m_loader.Load({.fileName = MakeFile("Q S B 2"), .action = action});
-    while (listener.requested.isEmpty() || action->IsPending())
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    ASSERT_TRUE(WaitFor([&] { return !listener.requested.isEmpty() && !action->IsPending(); }));
     m_loader.CancelAll();
     EXPECT_EQ(listener.requested.last(), "Q");
 
@@ -444,8 +437,7 @@ TEST_F(DataLoader, WhatTheUserAskedForComesToTheFront)
     GetLoadActions().Add(former);
     m_loader.Load({.fileName = MakeFile("R S C 1"), .action = former});
     LeaveFormerRequests(-1);
-    while (former->IsPending())
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    EXPECT_TRUE(WaitFor([&] { return !former->IsPending(); }));
     m_loader.CancelAll();
     EXPECT_TRUE(listener.requested.isEmpty()) << "the user has turned to other images";
 }
@@ -458,8 +450,7 @@ TEST_F(DataLoader, AReportOpensWhenNothingElseWasAskedFor)
         action->SetShowWhenLoaded(true);
         for (const QByteArray& content : contents)
             m_loader.Load({.fileName = MakeFile(content), .action = action});
-        while (action->GetShowWhenLoaded())
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+        EXPECT_TRUE(WaitFor([&] { return !action->GetShowWhenLoaded(); }));
         return m_placement->shownDocument ? m_placement->shownDocument->GetSOPInstanceUID() : QString();
     };
     EXPECT_EQ(open({"P S R 1 report", "P S R 2 report"}), "1");
@@ -489,7 +480,6 @@ TEST_F(DataLoader, WhoIsToldOfTheLastImageMayCancel)
     const auto action = TLoadAction::CreateForFiles({"a"});
     action->SetShowWhenLoaded(true);
     m_loader.Load({.fileName = MakeFile("P S A 1"), .action = action});
-    while (!listener.hasCancelled)
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+    EXPECT_TRUE(WaitFor([&] { return listener.hasCancelled; }));
     m_loader.CancelAll();
 }

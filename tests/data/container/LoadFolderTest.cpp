@@ -5,6 +5,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/PluginServices.h"
 #include "support/TestFiles.h"
+#include "support/WaitFor.h"
 
 #include <QCoreApplication>
 #include <QFile>
@@ -100,8 +101,7 @@ TEST(LoadFolder, RealFilesAreAnnouncedInOrderAndTheBrokenOnesCounted)
         Announced announced;
         const Subscription subscription = container.AddEventSink(&announced);
         const auto action = Queue(folder.files, container.GetDataLoader());
-        while (action->IsPending())
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        EXPECT_TRUE(WaitFor([&] { return !action->IsPending(); }));
 
         EXPECT_EQ(announced.instances, folder.slices);
         EXPECT_EQ(action->GetLoadedCount(), folder.slices.size());
@@ -111,8 +111,7 @@ TEST(LoadFolder, RealFilesAreAnnouncedInOrderAndTheBrokenOnesCounted)
         // Closed in the middle.
         container.GetPatientsList().ClearAll();
         Queue(folder.files, container.GetDataLoader());
-        while (container.GetPatientsList().GetCount() == 0)
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+        EXPECT_TRUE(WaitFor([&] { return container.GetPatientsList().GetCount() > 0; }));
     }
     EXPECT_EQ(TPixelBlock::TotalBytes(), 0);
     TPluginServices::Instance().Shutdown();

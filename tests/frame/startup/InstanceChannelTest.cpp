@@ -1,8 +1,7 @@
 #include "frame/startup/InstanceChannel.h"
 #include "platform/LocalSockets.h"
+#include "support/WaitFor.h"
 
-#include <QCoreApplication>
-#include <QDeadlineTimer>
 #include <QFile>
 #include <QLocalServer>
 #include <QLocalSocket>
@@ -11,6 +10,15 @@
 #include <gtest/gtest.h>
 
 #include <future>
+
+namespace {
+
+bool IsReady(const std::future<bool>& answer)
+{
+    return answer.wait_for(std::chrono::milliseconds(1)) == std::future_status::ready;
+}
+
+}
 
 TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
 {
@@ -34,17 +42,13 @@ TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
         files << QStringLiteral("/a folder/M\u00FCller;%1.dcm").arg(i);
     auto second = std::async(
         std::launch::async, [&] { return !TInstanceChannel().ListenOrSend(InstanceRequest::Open, files); });
-    const QDeadlineTimer deadline(10000);
-    while (
-        second.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready && !deadline.hasExpired())
-        QCoreApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return IsReady(second); }));
     EXPECT_TRUE(second.get());
     EXPECT_EQ(received, files);
 
     auto refused = std::async(
         std::launch::async, [] { return TInstanceChannel::Send(InstanceRequest::Import, {"gone.dcm"}); });
-    while (refused.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
-        QCoreApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return IsReady(refused); }));
     EXPECT_FALSE(refused.get()) << "what can't be taken over is no success";
 }
 
@@ -81,8 +85,7 @@ TEST(InstanceChannel, AsksABusyInstanceOnceUntilTheUserGivesUp)
     };
     EXPECT_FALSE(ask("taken back.dcm", [](QLocalSocket& socket) { socket.waitForBytesWritten(); }).get());
     auto patient = ask("a.dcm", [](QLocalSocket& socket) { socket.waitForReadyRead(10000); });
-    while (patient.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
-        QCoreApplication::processEvents();
+    EXPECT_TRUE(WaitFor([&] { return IsReady(patient); }));
     EXPECT_FALSE(patient.get());
     EXPECT_EQ(received, QStringList("a.dcm"));
 }

@@ -8,6 +8,7 @@
 #include "support/StandardFilters.h"
 #include "support/TestImageItem.h"
 #include "support/TestViews.h"
+#include "support/WaitFor.h"
 #include "viewer/views/DicomViewFactory.h"
 #include "viewer/views/DicomViewItem.h"
 #include "viewer/views/FilterThread.h"
@@ -482,18 +483,14 @@ TEST_F(Views, ArePaintedAgainWhenAnotherThreadHasDecodedThem)
         return decode(frame, pixels);
     };
     std::jthread loader([&] { image->LoadBuffer(0); });
-    while (!isDecoding)
-        std::this_thread::yield();
+    EXPECT_TRUE(WaitFor([&] { return isDecoding.load(); }));
     EXPECT_EQ(Paint(*view).pixel(20, 15), qRgb(255, 0, 0)) << "nothing to paint yet";
     goOn = true;
     goOn.notify_all();
     loader.join();
 
     viewPort.repaints = 0;
-    const QDeadlineTimer deadline(20000);
-    while (viewPort.repaints == 0 && !deadline.hasExpired())
-        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 100);
-    EXPECT_GT(viewPort.repaints, 0);
+    EXPECT_TRUE(WaitFor([&] { return viewPort.repaints > 0; }));
     EXPECT_NEAR(Middle(Paint(*view)), 50, 1);
 }
 
