@@ -331,6 +331,7 @@ TEST_F(Registries, EveryPanel)
         names.Add("name", QLatin1String(panel.name));
         ExpectText(panel.title);
         ExpectIcon(panel.icon);
+        EXPECT_TRUE(GetPluginManager()->FindCommand(panel.command.name)) << "nobody can show it";
         ForEachImage([&] {
             QDockWidget* const dock = Window().FindPanel(panel.guid);
             ASSERT_TRUE(dock);

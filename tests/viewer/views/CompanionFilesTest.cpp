@@ -199,7 +199,7 @@ TEST_F(CompanionFiles, AreNoImagesOfThatName)
 {
     files.Write(
         "Disc/PT1.dcm", QByteArray(128, '\0') + "DICM\r\n[" + kWindowSection.toLatin1() + "]\r\nWindow=350");
-    EXPECT_NE(WindowOf(*Open(MakeImage("Disc/CT1.dcm"))), 350);
+    EXPECT_EQ(WindowOf(*Open(MakeImage("Disc/CT1.dcm"))), 0) << "nobody has chosen one";
 }
 
 TEST_F(CompanionFiles, AreNotWrittenWithoutAChangeOfTheUser)

@@ -72,12 +72,6 @@ protected:
 
 }
 
-TEST_F(WindowLayout, EveryPanelHasACommand)
-{
-    for (const char* name : {"actShowWindowLevel", "actShowStack"})
-        EXPECT_TRUE(GetPluginManager()->FindCommand(name)->run) << name;
-}
-
 TEST_F(WindowLayout, IsTheSameTheNextDay)
 {
     {
