@@ -80,8 +80,7 @@ inline void AddSendJobs(const IConnection& connection, int count, const char* st
 {
     TSqlQuery(connection,
         "INSERT INTO dicsendjob (description, aetitle, host, port, status, priority, created, sended, "
-        "lastretried, interval, retries, instances, patientname, patientid, studyuid, protocol, lastsent, "
-        "mac) "
+        "lastretried, interval, retries, instances, patientname, patientid, studyuid, protocol, lastsent, mac) "
         "SELECT 'Autorouting', 'PACS', '10.0.0.1', 104, CAST(:status AS VARCHAR(16)), 'MED', LOCALTIMESTAMP, "
         "LOCALTIMESTAMP, LOCALTIMESTAMP, 0, 0, 12, pat.tag00100010, pat.tag00100020, stud.tag0020000D, 0, 1, "
         "CAST(:mac AS VARCHAR(32)) "

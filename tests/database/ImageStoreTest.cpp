@@ -80,8 +80,7 @@ TEST_F(ImageStore, DeletesWhatTheKeysNameAndNothingElse)
 
     TSqlQuery log(GetConnection(),
         "SELECT patientname, studyinstanceuid, seriesinstanceuid, sopinstanceuid, manuallydeleted, "
-        "instancecount, info "
-        "FROM deletelog ORDER BY id");
+        "instancecount, info FROM deletelog ORDER BY id");
     QStringList lines;
     for (log.Exec(); log.Next();) {
         QStringList line;
@@ -421,8 +420,7 @@ TEST_F(ImageStore, QueuesJobsForImagesAndFiles)
 
     TSqlQuery jobs(GetConnection(),
         "SELECT description, status, instances, maxretries, retries, interval, studydate, studyuid, "
-        "instanceuid, lastretried "
-        "FROM dicsendjob ORDER BY id");
+        "instanceuid, lastretried FROM dicsendjob ORDER BY id");
     ASSERT_TRUE(jobs.ExecFirst());
     EXPECT_EQ(jobs.GetText(0), "Browser -> PACS");
     EXPECT_EQ(jobs.GetText(1), "Pending");

@@ -144,8 +144,7 @@ TEST_F(Storing, ValuesReachTheirColumnsWhateverAnImageHolds)
             {tag::StudyDescription, "a 'quoted' \\ text"}}});
     TSqlQuery row(GetConnection(),
         "SELECT tag00100010, tag00080020, tag00080030, tag00200011, tag00200013, tag00100040, tag00100030, "
-        "tag00081030, "
-        "tag00280010, tag00020010, archived, archivestatus, tag79270100"
+        "tag00081030, tag00280010, tag00020010, archived, archivestatus, tag79270100"
             + JoinedTables(ImageLevel::Image));
     ASSERT_TRUE(row.ExecFirst());
     EXPECT_EQ(row.GetText(0), QString::fromUtf8("Müller^Jörg") + QString(244, 'x'));

@@ -65,16 +65,12 @@ int TDBStudy::Save(IConnection connection)
     const bool isNew = id < 0;
     TSqlQuery query(connection ? connection : GetConnection(),
         isNew ? "INSERT INTO dicstud (dicpatid, tag00080050, tag00081030, tag00080090, tag00080020, "
-                "tag00080030, "
-                "tag00081010, tag00200010, tag0020000D, tag79270100) VALUES (:patient, :accession, "
-                ":description, "
-                ":physician, :studydate, :studytime, :station, :studyid, :uid, :status) RETURNING id, "
-                "insertdate"
+                "tag00080030, tag00081010, tag00200010, tag0020000D, tag79270100) "
+                "VALUES (:patient, :accession, :description, :physician, :studydate, :studytime, :station, "
+                ":studyid, :uid, :status) RETURNING id, insertdate"
               : "UPDATE dicstud SET tag00080050 = :accession, tag00081030 = :description, tag00080090 = "
-                ":physician, "
-                "tag00080020 = :studydate, tag00080030 = :studytime, tag00081010 = :station, tag00200010 = "
-                ":studyid, "
-                "tag0020000D = :uid, tag79270100 = :status WHERE id = :id");
+                ":physician, tag00080020 = :studydate, tag00080030 = :studytime, tag00081010 = :station, "
+                "tag00200010 = :studyid, tag0020000D = :uid, tag79270100 = :status WHERE id = :id");
     query.Bind("accession", CutText(accessionNumber.trimmed(), 64))
         .Bind("description", CutText(studyDescription.trimmed(), 255))
         .Bind("physician", CutText(referringPhysician.trimmed(), 255))

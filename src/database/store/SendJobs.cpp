@@ -42,13 +42,11 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
 
     TSqlQuery insert(connection,
         "INSERT INTO dicsendjob (description, alias, aetitle, port, host, status, priority, studydate, "
-        "created, interval, "
-        "retries, maxretries, errors, instances, patientname, patientid, studyuid, seriesuid, instanceuid, "
-        "protocol, uidkey, lastchecked, mac) "
+        "created, interval, retries, maxretries, errors, instances, patientname, patientid, studyuid, "
+        "seriesuid, instanceuid, protocol, uidkey, lastchecked, mac) "
         "VALUES (:description, '', :aetitle, :port, :host, 'Pending', :priority, :studydate, "
-        "CURRENT_TIMESTAMP, :delay, "
-        "0, :maxretries, 0, :instances, :name, :patientid, :study, :series, :instance, :protocol, :uidkey, "
-        ":lastchecked, :mac) RETURNING id");
+        "CURRENT_TIMESTAMP, :delay, 0, :maxretries, 0, :instances, :name, :patientid, :study, :series, "
+        ":instance, :protocol, :uidkey, :lastchecked, :mac) RETURNING id");
     if (const auto& patient = request.images.patient) // else the row names none
         insert.Bind("name", CutText(patient->name, 255)).Bind("patientid", CutText(patient->id, 64));
     insert.Bind("description", CutText(request.description, 255))

@@ -187,11 +187,11 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     // A job waits, too, when its row lies in the future since the clock was put back.
     TSqlQuery last(connection,
         QStringLiteral(
-            "SELECT FIRST 1 lastsent, unsent, IIF(status = 'Finished' AND sended < "
-            "DATEADD(-1 DAY TO LOCALTIMESTAMP), '', uidkey), corrected, IIF(status IN ('Pending', 'Sending') AND "
-            "(retries > 0 OR created > LOCALTIMESTAMP OR "
-            "DATEADD(COALESCE(interval, 0) MINUTE TO created) <= "
-            "DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0), status FROM dicsendjob")
+            "SELECT FIRST 1 lastsent, unsent, "
+            "IIF(status = 'Finished' AND sended < DATEADD(-1 DAY TO LOCALTIMESTAMP), '', uidkey), corrected, "
+            "IIF(status IN ('Pending', 'Sending') AND (retries > 0 OR created > LOCALTIMESTAMP "
+            "OR DATEADD(COALESCE(interval, 0) MINUTE TO created) "
+            "<= DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0), status FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
     // A time of the day is told in whole minutes from now, so that one may be lost.
     const int delay = request.delayMinutes + 1;

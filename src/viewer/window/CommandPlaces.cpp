@@ -12,33 +12,36 @@ namespace {
 
 constexpr CommandPlace kMenus[] = {
     {"mmiFile", text::File,
-        "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll | "
-        "actDicomPrint | actExportFocusImage actExportSelected"
-        " btnExportFocusAsAvi actShowEmailForm actSendFilteredImagesDirectly actAddImageToPatientCD | "
-        "actStiching mmiWordProcessor actExportToAku actCreateAkuWordReport | actNewWindow actExit *ImportExport"},
+        "actOpenFiles actImportDirectory actRawImageAutoImport | actSaveFocused actSaveAll |"
+        " actDicomPrint |"
+        " actExportFocusImage actExportSelected btnExportFocusAsAvi actShowEmailForm"
+        " actSendFilteredImagesDirectly actAddImageToPatientCD |"
+        " actStiching mmiWordProcessor actExportToAku actCreateAkuWordReport |"
+        " actNewWindow actExit *ImportExport"},
     {"mmiPatients", text::Patients,
-        "actShowQueryDialog actShowPicIndex | actNewPatient actEditPatientdata actEditStudydata"
-        " actAddNewStudy cmdMoveToDatabase | cmdShowSRCreateForm actNewReport | actShowSendQueue"
-        " actShowStationList | actShowRJournal actShowPasswordList *PicIndex"},
+        "actShowQueryDialog actShowPicIndex |"
+        " actNewPatient actEditPatientdata actEditStudydata actAddNewStudy cmdMoveToDatabase |"
+        " cmdShowSRCreateForm actNewReport | actShowSendQueue actShowStationList |"
+        " actShowRJournal actShowPasswordList *PicIndex"},
     {"btnImages", text::Images,
-        "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV | mmiZoom mmiDrawings"
-        " | actShowHeaderInspector | actStartMPR actResetMPR"},
+        "actSelectSAAll actClearSelected | actRotLeft actRotRight actMirrorH actMirrorV |"
+        " mmiZoom mmiDrawings | actShowHeaderInspector | actStartMPR actResetMPR"},
     {"btnSeries", text::Series,
-        "actPreviousSerie actNextSerie | mmiSort mmiScoutMode mmiSyncScroll | actSplitSerieByImgTime"
-        " cmdSplitSerieLimit | actClearSA *Serieshandling *Stack"},
+        "actPreviousSerie actNextSerie | mmiSort mmiScoutMode mmiSyncScroll |"
+        " actSplitSerieByImgTime cmdSplitSerieLimit | actClearSA *Serieshandling *Stack"},
     {"mmiLayout", text::LayoutMenu,
-        "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg | "
-        "actShowHPManagerForm"
-        " actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout | actCustomize *Layout"},
+        "mmiSeriesGrid mmiTiles mmiHotkeys mmiMammography | actTilesIndividual actLayoutDlg |"
+        " actShowHPManagerForm actEasyCaptureHPLayout cmdPreviousHPLayout cmdNextHPLayout |"
+        " actCustomize *Layout"},
     {"mmiWindowLevel", text::WindowLevelMenu,
-        "actShowWindowLevel actShowHistogramInspector actShowLutForm | actAuto actReset actInverse | "
-        "mmiPresets *WindowLevel"},
+        "actShowWindowLevel actShowHistogramInspector actShowLutForm | actAuto actReset actInverse |"
+        " mmiPresets *WindowLevel"},
     {"mmiTools", text::Tools,
-        "actShowStack actShowMeasurements actShowFilterMakro *Panels | mmiMeasurements actRetangleShutter"
-        " actRetangleCutter | *"},
+        "actShowStack actShowMeasurements actShowFilterMakro *Panels |"
+        " mmiMeasurements actRetangleShutter actRetangleCutter | *"},
     {"mmiSystem", text::System,
-        "actSetup actUserAccountsDlg | actLog DataContainerInfo | cmdShowArchiveForm"
-        " actDBDeleteLog cmdDBIntegrityCheck *GUI *Windows"},
+        "actSetup actUserAccountsDlg | actLog DataContainerInfo |"
+        " cmdShowArchiveForm actDBDeleteLog cmdDBIntegrityCheck *GUI *Windows"},
     {"mmiHelp", text::Help, "btnShowHelp btnOnlineSupport | btnAbout"},
 };
 
@@ -49,16 +52,16 @@ constexpr CommandPlace kSubmenus[] = {
         " actWordInsertStudyDescription actWordInsertSeriesDescription actWordInsertSeriesComment |"
         " actAcceptImageData"},
     {"mmiPresets", text::Presets,
-        "actPresetsDlg | actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7"
-        " actPreset8"},
+        "actPresetsDlg |"
+        " actPreset1 actPreset2 actPreset3 actPreset4 actPreset5 actPreset6 actPreset7 actPreset8"},
     {"mmiDrawings", text::Drawings,
         "actAnnotationsEnabled actMeasurementsEnabled actOverlaysEnabled actScoutsEnabled |"
         " actToggleMeasurementGrid"},
     {"mmiMeasurements", text::DrawAndMeasure,
         "actPointer | *Measurements | *DrawingTools | actDeleteSelected actDeleteAll"},
     {"mmiSort", text::Sort,
-        "actSortDirectionAscending actSortDirectionDescending | actSortTypeImagenumber actSortTypeLoaded |"
-        " actSort"},
+        "actSortDirectionAscending actSortDirectionDescending |"
+        " actSortTypeImagenumber actSortTypeLoaded | actSort"},
     {"mmiScoutMode", text::ScoutLinesMenu,
         "actScoutModeAll actScoutModeFirst actScoutModeNone | actScoutOnlySlicesOfFocusedSerie"},
     {"mmiSyncScroll", text::ScrollTogetherCommand,
@@ -79,17 +82,16 @@ constexpr CommandPlace kSubmenus[] = {
 
 constexpr CommandPlace kBars[] = {
     {"Images", text::Images,
-        "actOpenFiles actShowQueryDialog actDicomPrint | actPreviousSerie actNextSerie | actSeries1x1 actSeries2x1"
-        " actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen | actRotLeft actRotRight actMirrorH "
-        "actMirrorV |"
-        " actStartMPR | actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
+        "actOpenFiles actShowQueryDialog actDicomPrint | actPreviousSerie actNextSerie |"
+        " actSeries1x1 actSeries2x1 actSeries2x2 | actUnzoom act1To1 actTrueSize actFullScreen |"
+        " actRotLeft actRotRight actMirrorH actMirrorV | actStartMPR |"
+        " actAnnotationsEnabled actMeasurementsEnabled actScoutsEnabled"},
     {"ToolWindows", text::Tools,
         "actShowPicIndex actShowWindowLevel actShowStack actShowMeasurements actShowFilterMakro *Panels"},
     {kPopupMenu.data(), text::RightMouseMenu,
-        "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV | actSortDirectionAscending"
-        " actSortDirectionDescending | actPlay actStop | actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR"
-        " actResetMPR"
-        " btnExportFocusAsAvi"},
+        "actFullScreen | actRotLeft actRotRight actMirrorH actMirrorV |"
+        " actSortDirectionAscending actSortDirectionDescending | actPlay actStop |"
+        " actSplitSerieByImgTime cmdSplitSerieLimit | actStartMPR actResetMPR btnExportFocusAsAvi"},
 };
 
 constexpr CommandPlace kOnlyForBars{"", text::OtherCommands, "actShowConfigForm *SpecialMeasurements"};
