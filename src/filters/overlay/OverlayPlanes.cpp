@@ -12,9 +12,7 @@ namespace {
 constexpr int kPlaneCount = 16;
 constexpr int kLongestWait = 2000; // milliseconds
 
-// Of the first plane; the groups of the others follow in steps of 2.
-
-// Only a bit that is no part of the image's own values.
+// The plane may lie among the bits of the pixels, in one that is no part of the image's own values.
 bool IsEmbedded(const PixelDescription& pixels, QSize size, int bitsAllocated, int bit)
 {
     return pixels.bitsAllocated == 16 && bitsAllocated == 16 && pixels.samplesPerPixel == 1
@@ -59,10 +57,7 @@ ConstPixelBlockPtr FetchPixels(IImageItem& image, int frame)
             image.AdoptBuffer(frame);
             return pixels;
         }
-        const TAcquisitionStatus status = image.GetAcquisitionStatus(frame);
-        const bool isUnderway =
-            status == TAcquisitionStatus::acqUnloaded || status == TAcquisitionStatus::acqLoaded;
-        if (!isUnderway || deadline.hasExpired())
+        if (!image.IsUnderway(frame) || deadline.hasExpired())
             return nullptr;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
@@ -87,6 +82,7 @@ std::shared_ptr<TOverlayPlanes> TOverlayPlanes::Read(IImageItem& image)
     const TDataset* dataset = DatasetOf(&image);
     std::vector<OverlayPlane> planes;
     for (int i = 0; dataset && i < kPlaneCount; ++i)
+        // The tags are those of the first plane; the groups of the others follow in steps of 2.
         if (auto plane = ReadPlane(*dataset, image.GetPixelDescription(), MakeTag(2 * i, 0)))
             planes.push_back(std::move(*plane));
     return planes.empty() ? nullptr : std::make_shared<TOverlayPlanes>(std::move(planes));
@@ -116,7 +112,7 @@ TOverlayPlanes::Pictures TOverlayPlanes::MakePictures(IImageItem& image, int fra
             pictures->push_back(
                 {plane.place, TakeEmbeddedBits(plane, *pixels, {image.GetWidth(), image.GetHeight()})});
         } else {
-            return nullptr; // comes with the next picture
+            return nullptr; // they come with the next picture
         }
     }
     return pictures;
