@@ -310,7 +310,6 @@ void TConfigBase::Changed(const QString& key)
     const auto tell = [&](IConfigChangeNotification& observer) { observer.ConfigurationChanged(*this, key); };
     m_observers.Notify(tell);
     ObserversOfAll().Notify(tell);
-    AfterNotify(key);
 }
 
 void TConfigBase::BeginEdit()
@@ -372,9 +371,4 @@ bool TConfigBase::ReadBoolValue(const QString& section, const QString& key, bool
 void TConfigBase::WriteStringValue(const QString& section, const QString& key, const QString& value) const
 {
     WriteDirectly(section, [&](IDataWriter& file) { file.WriteString(key, value); });
-}
-
-void TConfigBase::WriteIntegerValue(const QString& section, const QString& key, int value) const
-{
-    WriteDirectly(section, [&](IDataWriter& file) { file.WriteInteger(key, value); });
 }

@@ -85,15 +85,12 @@ public:
     int ReadIntegerValue(const QString& section, const QString& key, int missing) const;
     bool ReadBoolValue(const QString& section, const QString& key, bool missing) const;
     void WriteStringValue(const QString& section, const QString& key, const QString& value) const;
-    void WriteIntegerValue(const QString& section, const QString& key, int value) const;
 
 protected:
     // Brings an older layout of the file to today's before the values are read.
     virtual void Migrate(IDataReader& /*reader*/, IDataWriter& /*writer*/) { }
     // After the values were read: checks them, and gives the file what it lacks.
     virtual void Complete(IDataReader& /*reader*/, IDataWriter& /*writer*/) { }
-    // After the observers were told.
-    virtual void AfterNotify(const QString& /*key*/) { }
     // Gives the file the keys that it lacks. Part of Complete.
     void FillIn(IDataReader& reader, IDataWriter& writer) const;
     // Nobody but the file's owner may read it.

@@ -26,14 +26,12 @@ public:
         StandardUIDs(KnownTransferSyntaxes()),
         AcceptedUIDRules("TransferSyntaxList", KnownTransferSyntaxes())};
 
-    // The mammography CAD program
+    // Nothing here reads these: they are kept for the files of older installations.
     ConfigValue<QString> CyclopusExePath{
         this, "DICOM", "CyclopusExePath", QStringLiteral("C:\\CyclopusCAD\\mkdsr.exe"), {NotWritten}};
-    // With a slash at the end
     ConfigValue<QString> CyclopusWorkingDir{
         this, "DICOM", "CyclopusWorkingDir", DataPath(QStringLiteral("Cyclopus/")), FolderWithSlash()};
     ConfigValue<QStringList> CyclopusAETitles{this, "DICOM", "CyclopusAETitles", {}, CommaText()};
-
     ConfigValue<QString> CSIUID_AETITLE{this, "DICOM", "CSIUID_AETITLE", {}, {KeptByDefaults}};
     ConfigValue<QString> CSIUID_ModalityCR{this, "DICOM", "CSIUID_ModalityCR", {}, {KeptByDefaults}};
     ConfigValue<QString> CSIUID_Manufacturer{this, "DICOM", "CSIUID_Manufacturer", {}, {KeptByDefaults}};

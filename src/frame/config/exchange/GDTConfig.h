@@ -21,13 +21,13 @@ public:
     ConfigValue<QString> PLZ{m_owner, "GDT_MAPPING", "PLZ"};
     ConfigValue<QString> City{m_owner, "GDT_MAPPING", "City"};
     ConfigValue<QString> Sex{m_owner, "GDT_MAPPING", "Sex"};
-    ConfigValue<QString> Remark{m_owner, "GDT_MAPPING", "Remark"};
     ConfigValue<QString> Date{m_owner, "GDT_MAPPING", "Date"};
     ConfigValue<QString> Time{m_owner, "GDT_MAPPING", "Time"};
     ConfigValue<QString> RefPhysician{m_owner, "GDT_MAPPING", "RefPhysician"};
     ConfigValue<QString> Access{m_owner, "GDT_MAPPING", "Access"};
 
-    // Maintained in the file only
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<QString> Remark{m_owner, "GDT_MAPPING", "Remark"};
     ConfigValue<QString> Studydescription{m_owner, "GDT_MAPPING", "Studydescription", {}, {ReadOnly}};
     ConfigValue<QString> Studyid{m_owner, "GDT_MAPPING", "Studyid", {}, {ReadOnly}};
     ConfigValue<QString> AnimalName{m_owner, "GDT_MAPPING", "AnimalName", {}, {ReadOnly}};
@@ -73,9 +73,6 @@ public:
     ConfigValue<bool> AddAsteriskToPatientId{this, "GDT_GENERAL", "AddAsteriskToPatientId", false};
     ConfigValue<QString> SmallpicUNCPathPrefix{
         this, "GDT_GENERAL", "SmallpicUNCPathPrefix", {}, {KeptByDefaults}};
-    ConfigValue<bool> FindLastRecentGDT{this, "GDT_GENERAL", "FindLastRecentGDT", true, {ReadOnly}};
-    ConfigValue<QString> FixStartparameterList{this, "GDT_GENERAL", "FixStartparameterList", {}, {ReadOnly}};
-    ConfigValue<bool> UseFixStartparams{this, "GDT_GENERAL", "UseFixStartparams", false, {ReadOnly}};
 
     TFieldMappings Mappings{this};
 
@@ -84,6 +81,11 @@ public:
         this, "GDT_DEFAULT", "RefPhysician", {}, {.limit = Trimmed, .limitAt = LimitAt::Set}};
     ConfigValue<QString> StudyDescription{this, "GDT_DEFAULT", "StudyDescription",
         QStringLiteral("Neue Untersuchung"), {.limit = Trimmed, .limitAt = LimitAt::Set}};
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<bool> FindLastRecentGDT{this, "GDT_GENERAL", "FindLastRecentGDT", true, {ReadOnly}};
+    ConfigValue<QString> FixStartparameterList{this, "GDT_GENERAL", "FixStartparameterList", {}, {ReadOnly}};
+    ConfigValue<bool> UseFixStartparams{this, "GDT_GENERAL", "UseFixStartparams", false, {ReadOnly}};
 
     // "05032009", and empty without a date
     static QString FormatGDTDate(const QDateTime& value);

@@ -10,7 +10,6 @@ class TIntegrationConfig : public TConfigBase
 public:
     TIntegrationConfig();
 
-    ConfigValue<QString> PatIDPrefix{this, "INTEGRATION_GENERAL", "PatIDPrefix", {}, {NotWritten}};
     // Folders, without a slash at the end
     ConfigValue<QString> ImportPath{
         this, "INTEGRATION_GENERAL", "ImportPath", DataPath(QStringLiteral("Integration/Import")), Folder()};
@@ -21,15 +20,18 @@ public:
     ConfigValue<int> PollingIntervallSeconds{this, "INTEGRATION_GENERAL", "PollingIntervallSeconds", 30,
         {.limit = Clamp(3, 3600), .limitAt = LimitAt::Set}};
     ConfigValue<bool> UsepatientNameAndId{this, "INTEGRATION_GENERAL", "UsepatientNameAndId", true};
-    ConfigValue<bool> UsepatientNameAndBirthDate{
-        this, "INTEGRATION_GENERAL", "UsepatientNameAndBirthDate", false};
-    ConfigValue<QString> Unknownvalue{
-        this, "INTEGRATION_GENERAL", "Unknownvalue", QStringLiteral("-"), DashWhenEmpty()};
     ConfigValue<bool> RequestBeforeImport{this, "INTEGRATION_GENERAL", "RequestBeforeImport", true};
 
     // Lines "name=value" between the stations of the practice's software and DICOM application entities
     ConfigValue<QStringList> StationToAETitle{this, "GDTID2AETITLE", "", {}, SectionLines()};
     ConfigValue<QStringList> AETitleToStation{this, "AETITLE2GDTID", "", {}, SectionLines()};
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<QString> PatIDPrefix{this, "INTEGRATION_GENERAL", "PatIDPrefix", {}, {NotWritten}};
+    ConfigValue<bool> UsepatientNameAndBirthDate{
+        this, "INTEGRATION_GENERAL", "UsepatientNameAndBirthDate", false};
+    ConfigValue<QString> Unknownvalue{
+        this, "INTEGRATION_GENERAL", "Unknownvalue", QStringLiteral("-"), DashWhenEmpty()};
 
 protected:
     explicit TIntegrationConfig(QLatin1String dataFile);

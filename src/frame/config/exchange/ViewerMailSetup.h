@@ -80,6 +80,8 @@ public:
     ConfigValue<QString> GnuPGPath{
         this, "GnuPG", "Path", {}, Folder()}; // empty: the one that the system finds
     ConfigValue<QString> GnuPGPassphrase{this, "GnuPG", "Passphrase", {}, TMailAccount::Secret()};
+
+    // Nothing here reads this: it is kept for the files of older installations.
     ConfigValue<QString> MailTempPath{this, "GnuPG", "MailTempPath", {}, Folder()};
 
     QString Correct() override;

@@ -10,10 +10,7 @@ class TWorklistSCPConfig : public TIntegrationConfig
 public:
     TWorklistSCPConfig();
 
-    ConfigValue<int> MaxWorklistItemAge{
-        this, "WORKLIST_SCP_GENERAL", "MaxWorklistItemAge", 0, {.limit = Clamp(0, 30)}};
     ConfigValue<bool> WriteResponseActive{this, "WORKLIST_SCP_GENERAL", "WriteResponseActive", false};
-    ConfigValue<bool> WriteResponseImmediatly{this, "WORKLIST_SCP_GENERAL", "WriteResponseImmediatly", false};
     ConfigValue<int> CheckResponseInterval{
         this, "WORKLIST_SCP_GENERAL", "CheckResponseInterval", 10, {.limit = Clamp(1, 3600)}};
     ConfigValue<int> StudyClosetimeout{
@@ -28,6 +25,11 @@ public:
         this, "WORKLIST_SCP_GENERAL", "Use6305ForResponse", false, {NotWritten}};
     ConfigValue<bool> WriteMultipleResponseFiles{
         this, "WORKLIST_SCP_GENERAL", "WriteMultipleResponseFiles", false, {NotWritten}};
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<int> MaxWorklistItemAge{
+        this, "WORKLIST_SCP_GENERAL", "MaxWorklistItemAge", 0, {.limit = Clamp(0, 30)}};
+    ConfigValue<bool> WriteResponseImmediatly{this, "WORKLIST_SCP_GENERAL", "WriteResponseImmediatly", false};
     ConfigValue<int> RequestedProcedureDescriptionField{this, "WORKLIST_SCP_GENERAL",
         "RequestedProcedureDescriptionField", 0, {.flags = ReadOnly, .missing = 7000}};
 };

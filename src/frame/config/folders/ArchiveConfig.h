@@ -21,7 +21,6 @@ public:
     // With a slash at its end
     static QString GetDefaultArchiveMainDir();
 
-    ConfigValue<bool> AutoarchiveActive{this, "ArchiveSettings", "AutoarchiveActive", false};
     ConfigValue<bool> UseCompression{this, "ArchiveSettings", "UseCompression", false};
     // The user can't choose another folder.
     ConfigValue<bool> FixedArchiveDir{this, "ArchiveSettings", "FixedArchiveDir", true, {.flags = ReadOnly}};
@@ -32,7 +31,6 @@ public:
         this, "ArchiveSettings", "MediaSizeInMB", 650, {.limit = Clamp(50, 10240)}};
     ConfigValue<int> MinimumAgeInDays{
         this, "ArchiveSettings", "MinimumAgeInDays", 7, {.limit = Clamp(0, 3650)}};
-    ConfigValue<int> NotBurnLevel{this, "ArchiveSettings", "NotBurnLevel", 50, {.limit = FullTens}};
     // Discs that are less full, in percent, are only written when the user says so.
     ConfigValue<int> ConfirmLevel{this, "ArchiveSettings", "ConfirmLevel", 60, {.limit = Clamp(1, 70)}};
 
@@ -40,6 +38,10 @@ public:
         this, "ArchiveMediaSizes", "", UsualMediaSizes(), ChoiceLines("Mediasize", 50, UsualMediaSizes())};
     ConfigValue<std::vector<ArchiveChoice>> MinAges{
         this, "ArchiveMinAges", "", UsualMinAges(), ChoiceLines("MinimumAge value", 1, UsualMinAges())};
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<bool> AutoarchiveActive{this, "ArchiveSettings", "AutoarchiveActive", false};
+    ConfigValue<int> NotBurnLevel{this, "ArchiveSettings", "NotBurnLevel", 50, {.limit = FullTens}};
 
 private:
     static QString FolderOrDefault(const QString& folder);

@@ -20,6 +20,8 @@ public:
     // The most rows that a query shows
     ConfigValue<int> MaxDBQueryResults{
         this, "DBPreferences", "MaxDBQueryResults", 200, {.flags = ReadOnly, .limit = Clamp(20, 1000)}};
+
+    // Nothing here reads this: it is kept for the files of older installations.
     ConfigValue<int> MaxRemoteQueryResults{
         this, "DBPreferences", "MaxRemoteQueryResults", 200, {.flags = ReadOnly, .limit = Clamp(20, 1000)}};
 

@@ -59,8 +59,6 @@ public:
         this, "GUIPreferences", "QueryDialogStayOnTop", true, {NotWritten}};
     ConfigValue<bool> SuppressDeleteConfimDialog{
         this, "GUIPreferences", "SuppressDeleteConfimDialog", false, {ReadOnly}};
-    ConfigValue<bool> KorvuJQNewPatientDialogIsDefault{
-        this, "GUIPreferences", "KorvuJQNewPatientDialogIsDefault", false, {ReadOnly}};
     ConfigValue<bool> ApplyFiltermakrosToSeries{
         this, "GUIPreferences", "ApplyFiltermakrosToSeries", false, {ReadOnly}};
     ConfigValue<bool> TeskIntegration{this, "GUIPreferences", "TeskIntegration", false, {ReadOnly}};
@@ -78,8 +76,6 @@ public:
         DataPath(QStringLiteral("Reporttemplate.doc")), PathSetting()};
     ConfigValue<int> MaxWordExportImageSize{
         this, "GUIPreferences", "MaxWordExportImageSize", 512, {KeptByDefaults}};
-    ConfigValue<int> MaxEmailExportImageSize{
-        this, "GUIPreferences", "MaxEmailExportImageSize", 512, {KeptByDefaults}};
     ConfigValue<bool> CopyCDFolderToMedium{this, "GUIPreferences", "CopyCDFolderToMedium", true};
     ConfigValue<bool> ClearPatCDContent{this, "GUIPreferences", "ClearPatCDContent", false, {ReadOnly}};
     ConfigValue<bool> EncryptPatientMedium{this, "", "EncryptPatientMedium", false, {InMemory}};
@@ -104,6 +100,12 @@ public:
         this, "UnsharpMaskFilterLut", "RangeOfInterestInPercent", 10, {ReadOnly}};
     ConfigValue<Pivots> UnsharpMaskPivots{
         this, "UnsharpMaskFilterLut", "Pivot#", {{{0, 0}, {0.5, 0.5}, {0.75, 0.75}, {1, 1}}}, PivotKeys()};
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<bool> KorvuJQNewPatientDialogIsDefault{
+        this, "GUIPreferences", "KorvuJQNewPatientDialogIsDefault", false, {ReadOnly}};
+    ConfigValue<int> MaxEmailExportImageSize{
+        this, "GUIPreferences", "MaxEmailExportImageSize", 512, {KeptByDefaults}};
 
 private:
     static ConfigRules<bool> OnlyIfThere() { return {.flags = ReadOnly, .missing = false}; }

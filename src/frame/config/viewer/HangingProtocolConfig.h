@@ -42,7 +42,6 @@ public:
     // By modality in any case; else the one named "Default" when that is wanted.
     std::optional<THPProtocol> FindProtocol(const QString& name, bool useDefault, bool skipInactive) const;
     std::optional<THPProtocol> GetDefaultProtocol() const;
-    bool HasDefaultProtocol() const { return GetDefaultProtocol().has_value(); }
 
 private:
     static ConfigRules<std::vector<THPProtocol>> ProtocolKeys();

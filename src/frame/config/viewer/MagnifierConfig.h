@@ -18,6 +18,8 @@ public:
     ConfigValue<double> Zoom{this, "Magnifier", "Zoom", 2, {.limit = Clamp(0.1, 64.0)}};
     ConfigValue<Interpolation> Quality{this, "Magnifier", "Quality", Interpolation::Bilinear,
         {.limit = Clamp(Interpolation::Nearest, Interpolation::Bicubic)}};
+
+    // Nothing here reads this: it is kept for the files of older installations.
     ConfigValue<int> Value{this, "Magnifier", "Value", 4, {.flags = NotWritten, .limit = Clamp(0, 10)}};
 };
 

@@ -12,7 +12,6 @@ struct TDateRange
 
     QDate GetStartDate() const { return GetEndDate().addDays(1 - durationDays); }
     QDate GetEndDate() const { return QDate::currentDate(); }
-    bool IsMultiDay() const { return durationDays != 1; }
     bool IsUnlimited() const { return durationDays == kUnlimited; }
 
     bool operator==(const TDateRange&) const = default;
@@ -30,20 +29,22 @@ public:
 
     ConfigValue<std::vector<TDateRange>> StudyDateRanges{
         this, "Patientlist", "", BuiltInRanges(), RangeKeys()};
-    ConfigValue<bool> UseBuildInStudyDateRanges{
-        this, "Patientlist", "UseBuildInStudyDateRanges", true, {NotAnnounced}};
-    ConfigValue<int> StudyRangeIndexUsedAtStartup{
-        this, "Patientlist", "StudyRangeIndexUsedAtStartup", 0, {NotAnnounced}};
 
     // The entry for all modalities stands there in the user's language.
     ConfigValue<QStringList> Modalities{
         this, "Patientlist", "Modalities", BuiltInModalities(), ModalityText()};
-    ConfigValue<bool> UseBuildInModalities{this, "Patientlist", "UseBuildInModalities", true, {NotAnnounced}};
-    ConfigValue<int> ModalityIndexUsedAtStartup{
-        this, "Patientlist", "ModalityIndexUsedAtStartup", 0, {.notice = ""}};
 
     // Folders that hold a DICOMDIR
     ConfigValue<QStringList> DicomDirPaths{this, "DicomDirPaths", "", {}, Folders()};
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<bool> UseBuildInStudyDateRanges{
+        this, "Patientlist", "UseBuildInStudyDateRanges", true, {NotAnnounced}};
+    ConfigValue<int> StudyRangeIndexUsedAtStartup{
+        this, "Patientlist", "StudyRangeIndexUsedAtStartup", 0, {NotAnnounced}};
+    ConfigValue<bool> UseBuildInModalities{this, "Patientlist", "UseBuildInModalities", true, {NotAnnounced}};
+    ConfigValue<int> ModalityIndexUsedAtStartup{
+        this, "Patientlist", "ModalityIndexUsedAtStartup", 0, {.notice = ""}};
 
     static bool IsAllModalities(const QString& text);
     static std::vector<TDateRange> BuiltInRanges();

@@ -10,9 +10,6 @@ class TViewerInternalConfig : public TConfigBase
 public:
     TViewerInternalConfig();
 
-    ConfigValue<bool> AddIPSuffixToAE{this, "ViewerInternal", "AddIPSuffixToAE", false};
-    ConfigValue<QString> QueryServername{
-        this, "ViewerInternal", "QueryServername", QStringLiteral("localhost")};
     ConfigValue<QString> LastActiveTool{
         this, "ViewerInternal", "LastActiveTool", QStringLiteral("WindowLevel"), ToolThatCanBeRestored()};
     ConfigValue<QString> LastDicomDirDirectory{
@@ -31,7 +28,6 @@ public:
     ConfigValue<bool> CopyLatestFilterMakroDataToPatientCDTemplateFolder{
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> CloseBurnForm{this, "ViewerInternal", "CloseBurnForm", false, {ReadOnly}};
-    ConfigValue<bool> Dcm4cheDICOMDIR{this, "ViewerInternal", "dcm4cheDICOMDIR", false, {KeptByDefaults}};
 
     // The name of the first entry of the folder, found anew at each load
     ConfigValue<QString> SkinName{this, "ViewerInternal", "SkinName", QStringLiteral("WMP11"), {NotRead}};
@@ -50,8 +46,6 @@ public:
         this, "ViewerInternal", "TextLabelInputViaInputBox", false, {ReadOnly}};
     ConfigValue<bool> WLAutoExecuteToNewScans{
         this, "ViewerInternal", "WLAutoExecuteToNewScans", false, {ReadOnly}};
-    ConfigValue<bool> UseLastRJournalEntryValuesAsSuggestion{
-        this, "ViewerInternal", "UseLastRJournalEntryValuesAsSuggestion", false, {ReadOnly}};
     ConfigValue<bool> ForceDelimiterInDICOMFind{
         this, "ViewerInternal", "ForceDelimiterInDICOMFind", false, {ReadOnly}};
     ConfigValue<bool> SortSeriesByNumberInMove{
@@ -76,7 +70,13 @@ public:
 
     // The older product's own database, whose patients the patient list then shows too
     ConfigValue<QString> OlderDatabaseFile{this, "ViewerInternal", "OlderDatabaseFile", {}, {ReadOnly}};
-    // The image database of the older product, for import
+
+    // Nothing here reads these: they are kept for the files of older installations.
+    ConfigValue<bool> AddIPSuffixToAE{this, "ViewerInternal", "AddIPSuffixToAE", false};
+    ConfigValue<QString> QueryServername{
+        this, "ViewerInternal", "QueryServername", QStringLiteral("localhost")};
+    ConfigValue<bool> UseLastRJournalEntryValuesAsSuggestion{
+        this, "ViewerInternal", "UseLastRJournalEntryValuesAsSuggestion", false, {ReadOnly}};
     ConfigValue<QString> QEL4DBFilePath{
         this, "ViewerInternal", "QEL4DBFilePath", QStringLiteral("C:\\Korvu\\Pic"), {ReadOnly}};
     ConfigValue<QString> QEL4SearchPath1{this, "ViewerInternal", "QEL4SearchPath1", {}, {ReadOnly}};
