@@ -27,7 +27,6 @@ class IGUIListener
 public:
     virtual ~IGUIListener() = default;
 
-    virtual QString GetListenerName() const = 0;
     // Old and new are the same viewport when it shows another view or frame now; either may be null.
     virtual void ActiveViewPortChanged(IViewPort* /*oldViewPort*/, IViewPort* /*newViewPort*/) { }
     // Settings of the active view changed, or a filter was switched on or off. Bursts are told now and then,

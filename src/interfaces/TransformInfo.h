@@ -7,7 +7,6 @@
 #include <QRectF>
 #include <QSize>
 
-#include <atomic>
 #include <optional>
 
 // A snapshot that the linear transformation makes when it places an image. It never changes, so any thread
@@ -32,17 +31,13 @@ public:
     TTransformInfo() = default;
     explicit TTransformInfo(const Placement& placement)
         : m_placement(placement)
-        , m_revision(NextRevision())
     {
     }
 
     const Placement& GetPlacement() const { return m_placement; }
-    QPointF GetPanOffset() const { return m_placement.pan; }
     double GetScale() const { return m_placement.scale; }
     double GetFitScale() const { return m_placement.fitScale; }
     Orientation GetOrientation() const { return m_placement.orientation; }
-    // Differs between any two snapshots; 0 for an image that was never placed.
-    int GetRevision() const { return m_revision; }
 
     // The part of the image that the view shows; reaches beyond the image where there are margins.
     QRectF GetImageRect() const
@@ -73,12 +68,6 @@ public:
     }
 
 private:
-    static int NextRevision()
-    {
-        static std::atomic<int> last = 0;
-        return ++last;
-    }
-
     double ScaleX() const { return m_placement.scale * m_placement.pixelAspect.x(); }
     double ScaleY() const { return m_placement.scale * m_placement.pixelAspect.y(); }
     QPointF ImageCentre() const
@@ -91,5 +80,4 @@ private:
     }
 
     Placement m_placement;
-    int m_revision = 0;
 };

@@ -127,9 +127,6 @@ public:
 
     virtual void InvalidateAllWindows() = 0;  // paints again, and renders what isn't up to date
     virtual void ResetAllWindowBuffers() = 0; // renders texts and drawings again
-    // In between, series areas keep the views that they show.
-    virtual void LockAllWindows() = 0;
-    virtual void UnlockAllWindows() = 0;
     virtual void DisableAll() = 0;
     virtual void EnableAll() = 0;
 };

@@ -29,7 +29,6 @@ inline constexpr QLatin1String kAutoRoutingIni("Config/AutoRouting.ini");
 inline constexpr QLatin1String kArchiveIni("Config/Archive.ini");
 inline constexpr QLatin1String kDatabaseIni("Config/Database.ini");
 inline constexpr QLatin1String kXRayIni("Config/XRay.ini");
-inline constexpr QLatin1String kExportIni("Config/Export.ini");
 inline constexpr QLatin1String kUserAccountsIni("Config/UserAccounts.ini");
 inline constexpr QLatin1String kPrintDefIni("Config/PrintDef.ini");
 inline constexpr QLatin1String kFilterMacroIni("Config/FilterMakroData.ini");

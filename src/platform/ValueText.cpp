@@ -51,13 +51,6 @@ QString FloatToText(double value)
         : QString::number(value, 'g', QLocale::FloatingPointShortest);
 }
 
-double StrToFloatAnySeparator(const QString& text)
-{
-    if (const auto value = FloatFromText(text))
-        return *value;
-    throw EConvertError(QStringLiteral("'%1' is not a valid number.").arg(text));
-}
-
 std::optional<QDate> DateFromText(QStringView text)
 {
     const QString plain = text.trimmed().toString();

@@ -21,9 +21,6 @@ std::optional<double> FloatFromText(QStringView text);
 // The shortest text that reads back as the same number, with a point; whole numbers as such.
 QString FloatToText(double value);
 
-// As FloatFromText, but a text that is no number raises EConvertError.
-double StrToFloatAnySeparator(const QString& text);
-
 std::optional<QDate> DateFromText(QStringView text);
 std::optional<QTime> TimeFromText(QStringView text);
 std::optional<QDateTime> DateTimeFromText(QStringView text);

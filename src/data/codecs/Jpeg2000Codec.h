@@ -20,7 +20,6 @@ public:
     const QString& GetLastError() const { return m_lastError; }
 
     const PixelDescription& GetPixelDescription() const { return m_picture.layout; }
-    std::int64_t GetImageDataSize() const { return m_picture.layout.FrameSize(); }
     // Raises unless a file was checked well.
     PixelBlockPtr TryLoad() const;
 

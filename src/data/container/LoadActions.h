@@ -156,10 +156,6 @@ public:
     std::vector<ActionPtr> GetAll() const;
 
     // The first action that asks for it; null when none does.
-    ActionPtr FindByInstance(int key, bool onlyPending = false) const
-    {
-        return FindByKey(&NodeKeys::instance, {.instance = key}, onlyPending);
-    }
     ActionPtr FindBySeries(int key, int patientKey = -1) const
     {
         return FindByKey(&NodeKeys::series, {.patient = patientKey, .series = key}, false);

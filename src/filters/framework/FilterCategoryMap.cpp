@@ -21,13 +21,7 @@ int TFilterCategoryMap::IndexOfLinkedCategory(std::string_view bufferKind) const
     return found == m_entries.end() ? -1 : static_cast<int>(found - m_entries.begin());
 }
 
-std::shared_ptr<IDualBuffer> TFilterCategoryMap::FindBuffer1(std::string_view category) const
-{
-    const int index = IndexOfCategory(category);
-    return index < 0 ? nullptr : m_entries[index].source;
-}
-
-std::shared_ptr<IDualBuffer> TFilterCategoryMap::FindBuffer2(std::string_view category) const
+std::shared_ptr<IDualBuffer> TFilterCategoryMap::FindDestination(std::string_view category) const
 {
     const int index = IndexOfCategory(category);
     return index < 0 ? nullptr : m_entries[index].destination;

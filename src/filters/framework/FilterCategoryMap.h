@@ -28,9 +28,8 @@ public:
     int IndexOfCategory(std::string_view category) const;
     int IndexOfLinkedCategory(std::string_view bufferKind) const;
 
-    // What the category reads and writes; null when it isn't in the map.
-    std::shared_ptr<IDualBuffer> FindBuffer1(std::string_view category) const; // source
-    std::shared_ptr<IDualBuffer> FindBuffer2(std::string_view category) const; // destination
+    // What the category writes; null when it isn't in the map.
+    std::shared_ptr<IDualBuffer> FindDestination(std::string_view category) const;
 
 private:
     std::vector<Entry> m_entries;

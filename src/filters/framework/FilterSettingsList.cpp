@@ -140,7 +140,7 @@ std::vector<std::string_view> TFilterSettingsList::PendingCategories() const
 int TFilterSettingsList::FirstPendingIndex()
 {
     for (const std::string_view category : PendingCategories()) {
-        const auto buffer = m_map->FindBuffer2(category);
+        const auto buffer = m_map->FindDestination(category);
         if (!buffer)
             continue;
         buffer->IncChangeCount();
@@ -156,7 +156,7 @@ int TFilterSettingsList::FirstPendingIndex()
 bool TFilterSettingsList::HasPendingWork() const
 {
     return std::ranges::any_of(
-               PendingCategories(), [&](auto category) { return m_map->FindBuffer2(category) != nullptr; })
+               PendingCategories(), [&](auto category) { return m_map->FindDestination(category) != nullptr; })
         || std::ranges::any_of(
             m_map->Entries(), [](const auto& entry) { return !entry.destination->IsUnchanged(); });
 }

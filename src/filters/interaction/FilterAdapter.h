@@ -66,7 +66,6 @@ private:
         std::weak_ptr<ISeries2SAConnection> series;
     };
 
-    QString GetListenerName() const override { return QStringLiteral("FilterAdapter"); }
     bool FollowsUpdates() const override { return true; }
     void ActiveViewPortChanged(IViewPort* oldViewPort, IViewPort* newViewPort) override;
 

@@ -28,7 +28,6 @@ public:
     void Finalize() override;
 
 private:
-    QString GetListenerName() const override { return QStringLiteral("ScoutFilter"); }
     bool FollowsUpdates() const override { return true; }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { m_update.Request(); }
     void ViewsChanged(ISeriesArea&) override { m_update.Request(); }

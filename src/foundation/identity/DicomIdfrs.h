@@ -39,9 +39,6 @@ public:
     void SetSeriesInstanceUID(const QString& uid);
     void SetSOPInstanceUID(const QString& uid);
     void SetPatientKey(int key) { m_patientKey = key; }
-    void SetStudyKey(int key) { m_studyKey = key; }
-    void SetSeriesKey(int key) { m_seriesKey = key; }
-    void SetInstanceKey(int key) { m_instanceKey = key; }
 
 private:
     int m_patientKey = -1;

@@ -5,11 +5,6 @@
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 
-std::shared_ptr<ITranslation> GetTranslation()
-{
-    return RequireService<ITranslation>("ITranslation");
-}
-
 QString Text(text::Number number)
 {
     if (number == text::None)
@@ -24,8 +19,7 @@ QString Translated(const QString& text)
     return translation ? translation->TranslateText(text) : text;
 }
 
-// The keys are written when they are missing, so that they are found by who wants to
-// change them; "Charset" has no meaning here.
+// Missing keys are written, so that whoever wants to change them finds them. "Charset" has no meaning here.
 QString ConfiguredFontName()
 {
     QString fontName = QStringLiteral("Arial");

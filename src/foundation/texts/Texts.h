@@ -4,9 +4,6 @@
 #include "foundation/texts/TextNumbers.h"
 #include "interfaces/Translation.h"
 
-// Raises "ITranslation not registered." without the service.
-std::shared_ptr<ITranslation> GetTranslation();
-
 // The text in the user's language: Text(text::Search). Empty for None.
 QString Text(text::Number number);
 

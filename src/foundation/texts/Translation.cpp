@@ -2,70 +2,15 @@
 
 #include "foundation/files/TextFileWriter.h"
 #include "foundation/texts/LanguageFile.h"
-#include "foundation/texts/Texts.h"
 #include "platform/DataFolder.h"
 
-#include <QAbstractItemModel>
-#include <QComboBox>
 #include <QFileInfo>
-#include <QHeaderView>
-#include <QLineEdit>
-#include <QTabBar>
-#include <QWidget>
 
 #include <atomic>
 
 namespace {
 
 std::atomic<bool> translationMode = false;
-
-// Every property in which widgets, actions and menus keep texts of ours.
-constexpr const char* kTextProperties[] = {
-    "windowTitle", "title", "text", "toolTip", "statusTip", "placeholderText", "prefix", "suffix"};
-
-void TranslateProperties(const ITranslation& translation, QObject& object)
-{
-    for (const char* property : kTextProperties) {
-        // What the user types is no text of ours.
-        if (qobject_cast<QLineEdit*>(&object) && qstrcmp(property, "text") == 0)
-            continue;
-        const QString text = object.property(property).toString();
-        if (const QString translated = translation.TranslateText(text); translated != text)
-            object.setProperty(property, translated);
-    }
-}
-
-void TranslateTabs(const ITranslation& translation, QTabBar& tabs)
-{
-    for (int i = 0; i < tabs.count(); ++i) {
-        tabs.setTabText(i, translation.TranslateText(tabs.tabText(i)));
-        tabs.setTabToolTip(i, translation.TranslateText(tabs.tabToolTip(i)));
-    }
-}
-
-void TranslateItems(const ITranslation& translation, QComboBox& box)
-{
-    for (int i = 0; i < box.count(); ++i)
-        if (const QString text = box.itemText(i); text.contains(u'#'))
-            box.setItemText(i, translation.TranslateText(text));
-}
-
-void TranslateHeader(const ITranslation& translation, const QHeaderView& header)
-{
-    QAbstractItemModel* model = header.model();
-    for (int i = 0; model && i < header.count(); ++i)
-        if (const QString text = model->headerData(i, header.orientation()).toString(); text.contains(u'#'))
-            model->setHeaderData(i, header.orientation(), translation.TranslateText(text));
-}
-
-void SetFontName(QWidget& widget, const QString& name)
-{
-    QFont font = widget.font();
-    if (font.family() == name || font.family() == QLatin1String("Courier New"))
-        return;
-    font.setFamily(name);
-    widget.setFont(font);
-}
 
 }
 
@@ -93,12 +38,6 @@ bool TTranslation::LoadLanguage(const QString& path)
     return true;
 }
 
-bool TTranslation::HasTexts() const
-{
-    const std::lock_guard lock(m_mutex);
-    return !m_texts.empty();
-}
-
 QString TTranslation::Translate(int number) const
 {
     {
@@ -116,35 +55,6 @@ QString TTranslation::TranslateText(const QString& text) const
 {
     const QStringView plain = QStringView(text).trimmed();
     return plain.startsWith(u'#') ? Translate(LeadingNumber(plain.mid(1))) : text;
-}
-
-QStringList TTranslation::TranslateStrings(const QStringList& texts) const
-{
-    QStringList translated;
-    for (const QString& text : texts)
-        translated << TranslateText(text);
-    return translated;
-}
-
-void TTranslation::TranslateComponentTree(QObject& component) const
-{
-    const QString fontName = ConfiguredFontName();
-    if (!HasTexts())
-        return;
-
-    QObjectList objects = component.findChildren<QObject*>();
-    objects.prepend(&component);
-    for (QObject* object : objects) {
-        TranslateProperties(*this, *object);
-        if (auto* tabs = qobject_cast<QTabBar*>(object))
-            TranslateTabs(*this, *tabs);
-        if (auto* box = qobject_cast<QComboBox*>(object))
-            TranslateItems(*this, *box);
-        if (auto* header = qobject_cast<QHeaderView*>(object))
-            TranslateHeader(*this, *header);
-        if (auto* widget = qobject_cast<QWidget*>(object))
-            SetFontName(*widget, fontName);
-    }
 }
 
 void TTranslation::SetTranslationMode(bool on)

@@ -12,11 +12,8 @@ public:
     QString GetServiceName() const override { return QStringLiteral("Translation Service"); }
 
     bool LoadLanguage(const QString& path) override;
-    bool HasTexts() const override;
     QString Translate(int number) const override;
     QString TranslateText(const QString& text) const override;
-    QStringList TranslateStrings(const QStringList& texts) const override;
-    void TranslateComponentTree(QObject& component) const override;
 
     // For those who write the texts: found ones are marked with "~", and numbers without a text are listed in
     // a file of the data folder.

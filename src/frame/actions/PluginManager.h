@@ -42,7 +42,6 @@ public:
     void UpdateActions();
 
 private:
-    QString GetListenerName() const override { return GetServiceName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { UpdateActions(); }
     void ActiveSettingsChanged() override { UpdateActions(); }
     void ViewsChanged(ISeriesArea&) override { m_imagesChanged.Request(); }

@@ -25,7 +25,6 @@ protected:
     void Refresh();
 
 private:
-    QString GetListenerName() const override { return objectName(); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override { Refresh(); }
     void ActiveSettingsChanged() override { Refresh(); }
 

@@ -86,13 +86,6 @@ QString GroupToText(UserGroup group)
     return QLatin1String(kGroupNames.at(static_cast<int>(group)));
 }
 
-UserGroup TextToGroup(const QString& text)
-{
-    if (const auto group = FindGroup(text))
-        return *group;
-    throw Exception(QStringLiteral("Invalid Usergroup Parameter."));
-}
-
 std::shared_ptr<const TUser> AccountList::Find(const QString& name) const
 {
     const auto found = std::ranges::find(users, name, [](const auto& user) { return user->name; });

@@ -14,7 +14,6 @@ enum class UserGroup
 };
 
 QString GroupToText(UserGroup group);
-UserGroup TextToGroup(const QString& text); // in any case; raises for an unknown name
 
 struct TUser
 {

@@ -30,7 +30,6 @@ protected:
     void changeEvent(QEvent* event) override;
 
 private:
-    QString GetListenerName() const override { return QStringLiteral("FullScreen"); }
     void ActiveViewPortChanged(IViewPort*, IViewPort*) override;
     bool IsOver() const;
     void Return();

@@ -13,13 +13,9 @@ public:
     void SetDisplayFormat(const QString& text);
     QString GetDisplayFormat() const { return m_format.ToText(); }
 
-    void SetSpacing(int spacing); // pixels between tiles
-    int GetSpacing() const { return m_spacing; }
-
 protected:
     std::vector<QRect> CalculateTiles() const override;
 
 private:
     DisplayFormat m_format;
-    int m_spacing = 1;
 };

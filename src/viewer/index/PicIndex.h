@@ -75,7 +75,6 @@ private:
     void PatientRemoved(const std::shared_ptr<TPatient>&, int) override { m_arrange.Request(); }
     void PatientsCleared(TPatientsList&) override { m_arrange.Request(); }
 
-    QString GetListenerName() const override { return QStringLiteral("PicIndex V5"); }
     void ActiveViewPortChanged(IViewPort*, IViewPort* viewPort) override;
     void ViewsChanged(ISeriesArea&) override { m_arrange.Request(); } // the window may be divided anew
     void ThumbnailChanged(const IDataItem&) override { viewport()->update(); }

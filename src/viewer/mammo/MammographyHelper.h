@@ -60,7 +60,6 @@ private:
 
     void HangNews();
 
-    QString GetListenerName() const override { return QStringLiteral("Mammography"); }
     void ViewsChanged(ISeriesArea& area) override;
     void Arrange();
     std::vector<Place> FindPlaces() const;

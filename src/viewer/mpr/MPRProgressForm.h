@@ -37,7 +37,6 @@ protected:
     void accept() override; // begins to build
 
 private:
-    QString GetListenerName() const override { return QStringLiteral("MPRProgress"); }
     void ViewsChanged(ISeriesArea&) override;
     void UpdateFacts();
     void ShowProgress(int percent);

@@ -60,7 +60,6 @@ private:
         int tries = 0;
     };
 
-    QString GetListenerName() const override { return GetServiceName(); }
     void ActiveSettingsChanged() override;
     void DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former);
     void RenewChanged();

@@ -330,16 +330,6 @@ void TViewerWindow::ResetAllViewBuffers()
     std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::ResetViewBuffers);
 }
 
-void TViewerWindow::LockAllSeriesAreas()
-{
-    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::Lock);
-}
-
-void TViewerWindow::UnlockAllSeriesAreas()
-{
-    std::ranges::for_each(m_grid->GetAreas(), &TSeriesArea::Unlock);
-}
-
 void TViewerWindow::ShowErrors()
 {
     m_errors->Refresh();

@@ -48,8 +48,6 @@ public:
 
     void InvalidateAllViewPorts(); // paints again
     void ResetAllViewBuffers();    // renders texts and drawings again
-    void LockAllSeriesAreas();
-    void UnlockAllSeriesAreas();
     void SwitchFullScreen(TViewPort& viewPort); // on, or off again
     // Bars and panels can be rearranged in between. Ending asks whether to keep the arrangement.
     void SetEditing(bool editing);
@@ -80,7 +78,6 @@ private:
     bool MayClose();
     // Panels, and all else that follows the active viewport, work in the window that the user turns to.
     void TakeActive();
-    QString GetListenerName() const override { return QStringLiteral("ViewerWindow"); }
     void ActiveViewPortChanged(IViewPort*, IViewPort* newViewPort) override;
 
     const int m_tag;

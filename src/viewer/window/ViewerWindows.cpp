@@ -67,16 +67,6 @@ void TViewerWindows::ResetAllWindowBuffers()
     std::ranges::for_each(m_windows, &TViewerWindow::ResetAllViewBuffers);
 }
 
-void TViewerWindows::LockAllWindows()
-{
-    std::ranges::for_each(m_windows, &TViewerWindow::LockAllSeriesAreas);
-}
-
-void TViewerWindows::UnlockAllWindows()
-{
-    std::ranges::for_each(m_windows, &TViewerWindow::UnlockAllSeriesAreas);
-}
-
 void TViewerWindows::ShowErrors()
 {
     std::ranges::for_each(m_windows, &TViewerWindow::ShowErrors);

@@ -28,8 +28,6 @@ public:
 
     void InvalidateAllWindows() override;
     void ResetAllWindowBuffers() override;
-    void LockAllWindows() override;
-    void UnlockAllWindows() override;
     void ShowErrors(); // of the log, in the status bars
     void DisableAll() override;
     void EnableAll() override;

@@ -48,8 +48,6 @@ public:
     void SetLoadingWindow(int) override { }
     void InvalidateAllWindows() override { }
     void ResetAllWindowBuffers() override { }
-    void LockAllWindows() override { }
-    void UnlockAllWindows() override { }
     void DisableAll() override { }
     void EnableAll() override { }
 

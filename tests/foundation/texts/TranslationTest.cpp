@@ -2,18 +2,9 @@
 #include "platform/DataFolder.h"
 #include "support/TestFiles.h"
 
-#include <QAction>
-#include <QComboBox>
 #include <QDirIterator>
 #include <QFile>
-#include <QGroupBox>
-#include <QLabel>
-#include <QLineEdit>
-#include <QMainWindow>
-#include <QMenuBar>
 #include <QRegularExpression>
-#include <QTabWidget>
-#include <QTableWidget>
 
 #include <gtest/gtest.h>
 
@@ -41,7 +32,6 @@ TEST(Translation, ReadsTheLinesThatHoldATextAndANumber)
     const QTemporaryDir folder;
     TTranslation texts;
     EXPECT_FALSE(texts.LoadLanguage(folder.filePath("Language.dat")));
-    EXPECT_FALSE(texts.HasTexts());
     const QString path = WriteLanguageFile(folder,
         "\r\n  990001   \xD6"
         "ffnen  \r\n990001 second\r\n990002\r\n990003 \r\n0 zero\r\nword text\r\n$F1B34 hex\r\n990005 "
@@ -77,49 +67,6 @@ TEST(Translation, TextsOfAFormerVersionGiveWay)
         WriteLanguageFile(folder, "1257 Remove the side marker\r\n13658 Erst die Liste leeren\r\n")));
     EXPECT_EQ(texts.Translate(1257), "Mark the left side");
     EXPECT_EQ(texts.Translate(13658), "Erst die Liste leeren") << "somebody has written that";
-}
-
-TEST(Translation, ReachesEveryTextOfAWindow)
-{
-    const QTemporaryDir folder;
-    TTranslation texts;
-    ASSERT_TRUE(texts.LoadLanguage(WriteLanguageFile(folder, "990001 Open\r\n990002 Close\r\n")));
-
-    QMainWindow window;
-    window.setWindowTitle("#990001");
-    QMenu* menu = window.menuBar()->addMenu("#990001");
-    QAction* action = menu->addAction("#990002");
-    action->setToolTip("#990001");
-    auto* tabs = new QTabWidget(&window);
-    window.setCentralWidget(tabs);
-    auto* page = new QGroupBox("#990002");
-    tabs->addTab(page, "#990001");
-    auto* label = new QLabel("#990001", page);
-    label->setToolTip("#990002");
-    label->setFont(QFont("Courier New"));
-    auto* edit = new QLineEdit("#990001", page);
-    auto* box = new QComboBox(page);
-    box->addItems({"#990001", "#990002"});
-    box->setCurrentIndex(1);
-    auto* table = new QTableWidget(1, 1, page);
-    table->setHorizontalHeaderLabels({"#990002"});
-
-    texts.TranslateComponentTree(window);
-
-    EXPECT_EQ(window.windowTitle(), "Open");
-    EXPECT_EQ(menu->title(), "Open");
-    EXPECT_EQ(action->text(), "Close");
-    EXPECT_EQ(action->toolTip(), "Open");
-    EXPECT_EQ(tabs->tabText(0), "Open");
-    EXPECT_EQ(page->title(), "Close");
-    EXPECT_EQ(label->text(), "Open");
-    EXPECT_EQ(label->toolTip(), "Close");
-    EXPECT_EQ(label->font().family(), "Courier New");
-    EXPECT_EQ(edit->text(), "#990001") << "typed texts are the user's";
-    EXPECT_EQ(box->itemText(0), "Open");
-    EXPECT_EQ(box->currentText(), "Close");
-    EXPECT_EQ(table->horizontalHeaderItem(0)->text(), "Close");
-    EXPECT_EQ(window.font().family(), "Arial") << "the font of a new Display.ini";
 }
 
 // A number without a text would be read by the user.

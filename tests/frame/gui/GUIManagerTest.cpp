@@ -22,7 +22,6 @@ public:
     std::vector<Change> changes;
     std::function<void()> onChange = [] {};
 
-    QString GetListenerName() const override { return QStringLiteral("Test"); }
     void ActiveViewPortChanged(IViewPort* oldViewPort, IViewPort* newViewPort) override
     {
         changes.push_back({oldViewPort, newViewPort});
