@@ -16,7 +16,7 @@ enum class CommandNeeds
 {
     Nothing,
     Image,      // in the active tile
-    GreyImage,  // the same, with grey levels
+    GreyImage,  // an image with grey levels there
     Series,     // in the active series area
     StoredStudy // the active image is in the image store
 };
@@ -36,20 +36,21 @@ struct Command
     const char* name;
     const char* category = "";
     text::Number caption;
-    text::Number hint = text::None; // none: the caption
+    text::Number hint = text::None; // without one the caption serves
     const char* argument = "";      // stands for %1 in both
     const char* icon;               // of the icon theme, a resource, or "tiles 2x3": columns and rows
     const char* keys = "";          // "Ctrl+O"; several stand with "; " between them
     CommandNeeds needs = CommandNeeds::Nothing;
-    std::function<void(const CommandContext&)> run = {}; // none: it isn't there
-    // None: what it needs is enough. Asked again as isChecked is.
+    std::function<void(const CommandContext&)> run = {}; // without it there is no such command
+    // Without it the command is possible whenever what it needs is there. Asked again as isChecked is.
     std::function<bool(const CommandContext&)> isPossible = {};
-    // None: its keys always work. Else they are another command's in between; asked again as isChecked is.
+    // Without it the keys always belong to the command. While it says no, another command may have them.
+    // Asked again as isChecked is.
     std::function<bool(const CommandContext&)> hasKeys = {};
-    // None: it has no check mark. Asked again after each change of the active view, its settings, or the
-    // configuration.
+    // Without it the command has no check mark. Asked again after each change of the active view, its
+    // settings, or the configuration.
     std::function<bool(const CommandContext&)> isChecked = {};
-    // Another caption when it isn't empty, for a command that doesn't always do the same; asked again as
-    // isChecked is.
+    // The caption of the moment, for a command that doesn't always do the same; empty for the usual one.
+    // Asked again as isChecked is.
     std::function<QString()> present = {};
 };

@@ -18,7 +18,7 @@ public:
 
     QIconEngine* clone() const override { return new TTilesIcon(m_columns, m_rows); }
 
-    // On whole pixels, so that all tiles look alike.
+    // The tiles lie on whole pixels, so that all look alike.
     void paint(QPainter* painter, const QRect& rect, QIcon::Mode mode, QIcon::State) override
     {
         const auto group = mode == QIcon::Disabled ? QPalette::Disabled : QPalette::Normal;

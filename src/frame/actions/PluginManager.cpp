@@ -33,7 +33,7 @@ CommandContext ContextIn(IViewerWindow& window)
     return {window, area, viewPort ? viewPort->GetViewItem() : nullptr};
 }
 
-// Panels and tools that follow the active view work there too.
+// Panels and tools follow the active view, so they work in this area then, too.
 void Activate(const ISeriesArea& area)
 {
     const auto gui = FindService<IGUIManager>();
@@ -122,7 +122,7 @@ private:
         return present.isEmpty() ? TextOf(m_command.caption, m_command.argument) : present;
     }
 
-    // A key gives no other sign of what it did. First, so that the command may say more.
+    // A key gives no other sign of what it did. This is shown before the command runs, which may say more.
     void AnnounceRun()
     {
         const QString state =
@@ -133,7 +133,8 @@ private:
     void Run()
     {
         Guarded([this] {
-            // What the user is writing on an image belongs to what the command is to work on.
+            // A text that the user is still writing on an image ends here, so that the command works on it,
+            // too.
             QWidget* const focus = QApplication::focusWidget();
             if (focus && dynamic_cast<IViewPort*>(focus->parentWidget()))
                 focus->clearFocus();

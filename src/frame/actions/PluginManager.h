@@ -38,7 +38,7 @@ public:
     // Null when there is none.
     QAction* FindAction(const IViewerWindow& window, std::string_view guid) const;
 
-    // For changes of which no event tells.
+    // To be called after changes of which no event tells.
     void UpdateActions();
 
 private:

@@ -28,7 +28,7 @@ class IConfigChangeNotification
 {
 public:
     virtual ~IConfigChangeNotification() = default;
-    // In the thread that made the change. An empty key stands for several values.
+    // Called in the thread that made the change. An empty key stands for several values.
     virtual void ConfigurationChanged(TConfigBase& sender, const QString& key) = 0;
 };
 
@@ -50,13 +50,13 @@ public:
     [[nodiscard]] QString Load(const QString& fileName = {});
     [[nodiscard]] QString Save(const QString& fileName = {});
 
-    // For a single setting changed outside the configuration pages. An error goes to the log.
+    // Saves a single setting that was changed outside the configuration pages. An error goes to the log.
     bool SaveToDefaultFile();
 
     void LoadFromFile(const QString& fileName);
     void SaveToFile(const QString& fileName);
 
-    // Before the user's changes are saved: corrects what can't be in force, and says what that was.
+    // Called before the user's changes are saved: corrects what can't be in force, and says what that was.
     virtual QString Correct() { return {}; }
 
     virtual void SetDefaults();
@@ -69,7 +69,7 @@ public:
     void ClearModified() { m_modified = false; }
 
     Subscription Attach(IConfigChangeNotification* observer) { return m_observers.Add(observer); }
-    // For who depends on all objects.
+    // For listeners that depend on all configuration objects.
     static Subscription AttachToAll(IConfigChangeNotification* observer);
 
     // For tests: the objects of the program are as if it had just been started.
@@ -89,7 +89,7 @@ public:
 protected:
     // Brings an older layout of the file to today's before the values are read.
     virtual void Migrate(IDataReader& /*reader*/, IDataWriter& /*writer*/) { }
-    // After the values were read: checks them, and gives the file what it lacks.
+    // Called after the values were read: checks them, and gives the file what it lacks.
     virtual void Complete(IDataReader& /*reader*/, IDataWriter& /*writer*/) { }
     // Gives the file the keys that it lacks. Part of Complete.
     void FillIn(IDataReader& reader, IDataWriter& writer) const;

@@ -14,14 +14,15 @@ template <class T> struct NumberedKeys
     int first = 1;
     int digits = 1; // written with zeros in front up to this length; any length is read
 
-    // The entry below "SCP#3"; none when something is missing. The file keeps that, and its number.
+    // Reads the entry whose keys begin with "SCP#3"; nothing when something is missing. The file keeps such
+    // an entry, and its number.
     std::function<std::optional<T>(const IDataReader&, const QString& key)> read;
     std::function<void(IDataWriter&, const QString& key, const T&)> write;
     // Called for each entry of the file after a load.
     std::function<void(const IDataReader&, const QString& key, const std::optional<T>&)> loaded = {};
-    // By which an entry is known again that somebody has changed.
+    // The name by which an entry is known again after somebody has changed it.
     std::function<QString(const T&)> name = {};
-    // For lists in which each has a name of its own.
+    // Gives an entry another name, in lists where each has a name of its own.
     std::function<void(T&, const QString& name)> rename = {};
 };
 
@@ -31,9 +32,9 @@ QString UniqueName(const QString& name, const std::function<bool(const QString&)
 // The numbers present in the current section, each with its key as the file spells it: 3 -> "SCP#03".
 std::map<int, QString> FindNumberedKeys(const IDataReader& file, const QString& prefix);
 QString NumberedKey(const QString& prefix, int number, int digits = 1);
-// The lines below that number without it, however it is spelled: ".Node=..."
+// The lines of the entry with that number, ".Node=...", however the file spells the number.
 QStringList ReadNumberedLines(const IDataReader& file, const QString& prefix, int number);
-// Deletes everything below that number, however it is spelled.
+// Deletes all keys of the entry with that number, however the file spells it.
 void DeleteNumberedKeys(IDataWriter& file, const QString& prefix, int number);
 
 template <class T> std::vector<T> ReadNumberedList(const IDataReader& file, const NumberedKeys<T>& keys)
@@ -97,8 +98,8 @@ std::vector<T> MergeLists(const std::vector<T>& before, const std::vector<T>& ow
     return merged;
 }
 
-// Touches what has changed and nothing else: an entry that stays the same, also at another place, keeps the
-// keys that only others know. An entry that couldn't be read back is left out.
+// Stores a list, but touches only what has changed: an entry that stays the same, also at another place,
+// keeps the keys that only other programs know. An entry that couldn't be read back is left out.
 template <class T>
 void WriteNumberedList(IDataWriter& file, const NumberedKeys<T>& keys, const std::vector<T>& list)
 {

@@ -13,7 +13,7 @@ constexpr QLatin1String kDataFolder("./");
 
 bool IsForeignPath(const QString& path)
 {
-    static const QRegularExpression host(QStringLiteral("^[^/]+(/\\d+)?:")); // or a drive
+    static const QRegularExpression host(QStringLiteral("^[^/]+(/\\d+)?:")); // a server or a drive
     return path.startsWith(QLatin1String("\\\\")) || host.match(path).hasMatch();
 }
 

@@ -7,9 +7,9 @@
 QString PathFromSetting(const QString& text);
 QString PathToSetting(const QString& path);
 
-// "C:\Import" from an installation on another system, "\\server\import", "server:/import", and
-// "server/3051:/x.gdb" with a port.
+// Whether a path leads to another machine or belongs to another system: "C:\Import", "\\server\import",
+// "server:/import", and "server/3051:/x.gdb" with a port.
 bool IsForeignPath(const QString& path);
 
-// The rules of a value that is such a path, with others of its own.
+// The rules of a value that is a file or folder, together with rules of its own.
 ConfigRules<QString> PathSetting(ConfigRules<QString> rules = {});

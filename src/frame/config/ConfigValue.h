@@ -152,7 +152,7 @@ template <class T> struct ConfigRules
     std::function<void(const IDataReader&)> loaded = {}; // called after each load
 };
 
-// The side of a value that its object works with.
+// A value as its configuration object sees it, whatever its type.
 class ConfigEntry
 {
 public:
@@ -169,14 +169,14 @@ public:
     // Writes the value where the file has none.
     void FillIn(IDataReader& reader, IDataWriter& writer) const;
 
-    // For another file than that of the object, of which nothing is remembered.
+    // Writes into another file than that of the object, of which nothing is remembered.
     void SaveCopy(IDataWriter& writer) const;
     virtual void Forget() = 0;
 
     virtual bool HasDefault() const = 0;
     virtual void SetDefault() = 0;
     virtual void Keep() = 0;    // remembers the value
-    virtual void Restore() = 0; // the one remembered
+    virtual void Restore() = 0; // brings the remembered value back
     virtual void Renew() = 0;   // as it is in a new object
 
 protected:
@@ -292,7 +292,7 @@ private:
         return bothChanged && m_rules.merge ? m_rules.merge(m_known->inFile, own, inFile) : inFile;
     }
 
-    // False when there are none.
+    // False when the file knows the value already.
     bool WriteNews(const IDataReader& reader, IDataWriter& writer, const QString& key) override
     {
         if (m_known && Get() == m_known->own)

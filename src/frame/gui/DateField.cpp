@@ -13,7 +13,7 @@
 
 namespace {
 
-// "dMy" where the day comes first.
+// The order of day, month and year in the user's language: "dMy" where the day comes first.
 QString OrderOfParts()
 {
     QString order;
@@ -23,7 +23,7 @@ QString OrderOfParts()
     return order;
 }
 
-// "31011970" as "31 01 1970".
+// The parts of a date that was typed without signs between them: "31011970" is "31", "01" and "1970".
 QStringList SplitDigits(const QString& digits, const QString& order)
 {
     QStringList parts;
@@ -36,13 +36,13 @@ QStringList SplitDigits(const QString& digits, const QString& order)
     return parts;
 }
 
-// Somebody may have been born then, or an image made.
+// Whether somebody may have been born on that day, or an image made.
 bool IsPossible(const QDate& date)
 {
     return date.isValid() && date.year() > 1800 && date.year() < 2200;
 }
 
-// Invalid for an impossible one.
+// Invalid for a date that doesn't exist.
 QDate MakeDate(const QStringList& parts, const QString& order)
 {
     const QString year = parts[order.indexOf(u'y')];

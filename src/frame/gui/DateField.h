@@ -4,8 +4,8 @@
 #include <QDate>
 #include <QLineEdit>
 
-// In the order of day, month and year that the user's language has, with any signs between them or none; also
-// as "2024-01-31". Invalid for a date that doesn't exist.
+// Reads a date in the order of day, month and year that the user's language has, with any signs between them
+// or none; also as "2024-01-31". Invalid for a date that doesn't exist.
 QDate ParseTypedDate(const QString& text);
 
 class TDateField;
@@ -21,7 +21,7 @@ public:
 
     QDate GetDate() const; // invalid when the field is empty, or holds no date
     void SetDate(const QDate& date);
-    // Something is typed that is no date.
+    // Whether something is typed that is no date.
     bool HasFault() const;
 
 Q_SIGNALS:

@@ -11,7 +11,7 @@ namespace {
 
 const QString kGeometry = QStringLiteral("Geometry");
 
-// The user needn't hear of it.
+// A window that comes at its usual place instead is no fault of which the user has to hear.
 template <class Step> void LogFailure(Step step)
 {
     try {

@@ -10,7 +10,7 @@
 
 #include <functional>
 
-// Enter in another field doesn't press it.
+// Enter in another field doesn't press this button.
 inline QPushButton* MakePushButton(text::Number text, std::function<void()> press)
 {
     auto* button = new QPushButton(Text(text));

@@ -5,8 +5,8 @@
 #include <QWidget>
 #include <QWindow>
 
-// Brings it to the front, from now on as one of the owner's, if any: it would stay behind that otherwise.
-// What was typed into it stays, and so do the windows that it has opened.
+// Brings the window to the front and makes it one of the owner's, if there is an owner: behind that it would
+// stay otherwise. What was typed into it stays, and so do the windows that it has opened.
 inline void ShowFor(QWidget* owner, QWidget& window)
 {
     if (owner && window.parentWidget() != owner) {

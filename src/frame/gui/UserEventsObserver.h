@@ -29,7 +29,7 @@ public:
     void Resize(IViewPort& sender) override;
 
 private:
-    // To the listeners of those kinds; without a kind to all.
+    // Tells the listeners of those kinds; without a kind, all of them.
     template <auto Event, class... Arguments> void Forward(UserEventKinds kinds, Arguments&... arguments);
 
     ObserverList<IUserEvents> m_listeners;

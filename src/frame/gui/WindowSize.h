@@ -5,13 +5,14 @@
 #include <QScreen>
 #include <QWidget>
 
-// Texts on this screen, compared with those of 9 points at 96 dots an inch that windows are designed with.
+// How large texts are on this screen, compared with those of 9 points at 96 dots an inch that windows are
+// designed with.
 inline double GetTextScale(const QWidget& widget)
 {
     return QApplication::font().pointSizeF() / 9 * widget.logicalDpiX() / 96;
 }
 
-// Never larger than the screen.
+// Makes the window larger than designed where its texts are, but never larger than the screen.
 inline void ResizeToTexts(QWidget& window, QSize designed)
 {
     window.resize((designed * GetTextScale(window)).boundedTo(window.screen()->availableSize() * 0.95));

@@ -60,7 +60,7 @@ QByteArray Run(
     return process.readAllStandardOutput();
 }
 
-// Blanks and the like stand in the list as "\040".
+// The system's list of mounted drives writes a blank in a path as "\040".
 QString DecodePath(const QByteArray& text)
 {
     QByteArray path;

@@ -46,9 +46,9 @@ public:
     // Burning/MediaWriter.ini.
     void ExecuteCommand(const QStringList& command, const QString& label);
 
-    // Where files stand for discs; empty when there is a drive.
+    // The folder whose files stand for discs where there is no drive; empty when there is one.
     static QString GetImageFolder();
-    // That of a disc which was written; empty when there is none.
+    // The file that stands for the disc written under this label; empty when there is none.
     static QString FindImage(const QString& label);
 
     // Reads every byte of the disc that was written under the label. Answers the MD5 sum of each file by its

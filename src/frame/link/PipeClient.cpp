@@ -41,10 +41,11 @@ int OpenSocket(const QString& name)
     return -1;
 }
 
-// Nothing when there is no message yet. An empty message and the end of the connection both read as 0 bytes,
-// but only a message carries its sender's credentials.
+// Stands for the end of the connection. It reads as 0 bytes, as an empty message does, but only a message
+// carries its sender's credentials.
 constexpr qint64 kPeerClosed = -1;
 
+// Nothing when there is no message yet.
 std::optional<qint64> NextMessageSize(int socket)
 {
     char byte = 0;
@@ -204,7 +205,7 @@ void TPipeClient::Process(const QByteArray& message)
 
 void TPipeClient::End(int error)
 {
-    // The notifiers may be the callers of this function.
+    // This function may have been called by one of the notifiers, so they are deleted later.
     for (auto* notifier : {&m_readable, &m_writable})
         if (*notifier) {
             (*notifier)->setEnabled(false);

@@ -11,7 +11,7 @@ enum class PipePacket
     Data,
     Start, // of a message in parts
     End,
-    Other // a control packet without meaning here
+    Other // a control packet without meaning for the workstation
 };
 
 // A packet that looks like a control packet is taken as one: the peer does the same.

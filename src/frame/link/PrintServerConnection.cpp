@@ -17,7 +17,7 @@ namespace {
 constexpr std::chrono::milliseconds kConnectLimit = 3s;
 constexpr std::chrono::milliseconds kStep = 100ms; // short, so that a stop ends the waiting
 
-// Asked on a terminal otherwise, where nobody answers.
+// Without this answer the library would ask for a password on the terminal, where nobody answers.
 const char* RefusePassword(const char*, http_t*, const char*, const char*, void*)
 {
     return nullptr;
@@ -88,7 +88,8 @@ http_t* TPrintServerConnection::Get()
     return m_http.get();
 }
 
-// A server that hangs takes connections, too; and the questions of the library try it again and again.
+// That a server takes the connection says little: one that hangs does so, too, and the library would then ask
+// it again and again.
 bool TPrintServerConnection::IsAnswered()
 {
     httpOptions(m_http.get(), "/");
@@ -101,7 +102,8 @@ bool TPrintServerConnection::IsAnswered()
     return false;
 }
 
-// Some of the waiting is done in steps of a second.
+// The library does some of its waiting in steps of a second, and looks at the first mark between them. Where
+// it waits for the server without end, the closed socket wakes it.
 void TPrintServerConnection::Break()
 {
     std::atomic_ref(m_isCancelled).store(1);

@@ -27,7 +27,7 @@ public:
     explicit TPrintServerConnection(
         const std::stop_token& stop = {}, std::chrono::milliseconds limit = std::chrono::seconds(5));
 
-    // For the next question.
+    // The connection, ready for the next question.
     _http_s* Get();
 
 private:

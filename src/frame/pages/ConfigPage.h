@@ -29,12 +29,12 @@ public:
 
     // Begins an edit with what the file holds now.
     void Open();
-    // Ends it. What isn't saved is taken back.
+    // Ends the edit. What isn't saved is taken back.
     void Close();
     // Asks about changes. False when the page is to stay.
     bool MayClose();
 
-    // After a change of something else that fields depend on.
+    // Shows all values anew, after a change of something else that fields depend on.
     void ShowValues();
 
     bool HasChanges() const { return m_hasTyped || m_config.IsModified(); }

@@ -139,7 +139,7 @@ void TConfigurationForm::FitToFont()
     m_splitter->setSizes({34 * fontMetrics().averageCharWidth(), width()});
 }
 
-// One of the pages chooses how large the texts are.
+// The window grows with its texts, whose size is chosen on one of its pages.
 void TConfigurationForm::changeEvent(QEvent* event)
 {
     QDialog::changeEvent(event);
@@ -218,7 +218,7 @@ void TConfigurationForm::ItemChosen(QTreeWidgetItem* item)
     if (!row || item == m_item)
         return;
     if (m_page && !m_page->MayClose()) {
-        // After the event that chose the item: the tree would go on with it.
+        // The tree is still choosing the item: only afterwards can it go back to the page that stays.
         QMetaObject::invokeMethod(
             this, [this] { m_tree->setCurrentItem(m_item); }, Qt::QueuedConnection);
         return;

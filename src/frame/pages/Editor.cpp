@@ -78,7 +78,7 @@ QWidget* SideBySide(std::initializer_list<QWidget*> widgets)
     return both;
 }
 
-// Other programs look there for files. A folder of another system can't be made here.
+// Makes a folder in which other programs look for files. One of another system can't be made here.
 bool ProvideFolder(const QString& folder)
 {
     if (!IsForeignPath(folder) && QDir().mkpath(folder))
@@ -87,7 +87,7 @@ bool ProvideFolder(const QString& folder)
     return false;
 }
 
-// Beside the field, to look for a folder or file.
+// Whether a button beside the field looks for a folder or file.
 bool HasButton(TextKind kind)
 {
     return kind == TextKind::ExchangeFolder || kind == TextKind::UsedFolder || kind == TextKind::UsedFile;

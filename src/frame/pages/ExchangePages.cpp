@@ -28,7 +28,7 @@ template <class C> PageLine<C> MappingLine(text::Number label, ConfigValue<QStri
         {.kind = TextKind::Digits, .maxLength = 4}};
 }
 
-// What follows is only kept here: nothing changes in this program.
+// A heading for settings that only another program uses: they are kept here, and change nothing in this one.
 template <class C> PageLine<C> OfOtherProgram(text::Number which = text::OfOtherProgram)
 {
     return {[which](TConfigPage& page, C&) { page.AddWide(MakeNote([which] { return Text(which); })); }};
@@ -45,7 +45,7 @@ template <class C> std::vector<PageLine<C>> GDTAnswerLines()
     };
 }
 
-// What else both have.
+// The other lines that both kinds of GDT exchange have.
 template <class C> std::vector<PageLine<C>> GDTLines(std::vector<PageLine<C>> more)
 {
     using Fields = TFieldMappings;
@@ -78,7 +78,7 @@ std::vector<PageLine<C>> Joined(std::vector<PageLine<C>> lines, const std::vecto
     return lines;
 }
 
-// Kept in hours.
+// The setting counts hours, the page days.
 void AddOldestImages(TConfigPage& page, TWorklistSCPConfig& config)
 {
     constexpr int kDay = 24;
@@ -126,7 +126,7 @@ struct UIDTable
             texts << QLatin1String(entry.uid) + u' ' + QLatin1String(entry.description);
         return texts;
     }
-    // Each UID stands there once. Only standard ones stay when they are disabled.
+    // Each UID is in the list once. Only standard ones stay when they are disabled.
     void Correct(AcceptedUIDs& list, int row) const
     {
         if (row < 0)

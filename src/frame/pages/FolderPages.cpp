@@ -61,7 +61,7 @@ QString ProblemOf(const TOnlineArchive& archive)
                                                     : QStringLiteral("Warning! Path is not available");
 }
 
-// Images are moved into the folder, and looked for there.
+// Why the archive may not be changed that way: images are moved into its folder, and looked for there.
 QString WhyNot(const TOnlineArchive& old, const TOnlineArchive& changed)
 {
     if (changed.path == old.path)
@@ -143,7 +143,7 @@ void AddArchiveHint(TConfigPage& page, TOnlineArchiveConfig&)
     page.AddWide({hint});
 }
 
-// Its choices are the archives above.
+// The choices are the archives of the table above.
 void AddActiveArchive(TConfigPage& page, TOnlineArchiveConfig& config)
 {
     auto* box = new QComboBox;
@@ -229,7 +229,7 @@ std::vector<Choice<int>> ChoicesOf(const std::vector<ArchiveChoice>& list)
     return choices;
 }
 
-// The file of the configuration says what they offer.
+// The fields offer what the configuration's file says.
 void AddDiscChoices(TConfigPage& page, TArchiveConfig& config)
 {
     page.AddField(text::MediumSize,
@@ -240,7 +240,8 @@ void AddDiscChoices(TConfigPage& page, TArchiveConfig& config)
         MakeChoice(BindingOf(config.MinimumAgeInDays), {.choices = ChoicesOf(ArchiveConfig().MinAges)}));
 }
 
-// Those that are kept. With the least one, hardly a disc is asked for.
+// How full a disc has to be to be written without a question. Hardly any disc is emptier than 1 percent: that
+// stands for never.
 std::vector<Choice<int>> ConfirmLevels()
 {
     std::vector<Choice<int>> levels = {{Text(text::NeverAsk), 1}};

@@ -129,7 +129,7 @@ private:
     THangingProtocolConfig& m_config;
     QString m_modality = QStringLiteral("DEFAULT");
     int m_area = 0;
-    std::optional<bool> m_isPerArea; // not asked for: as the protocol is
+    std::optional<bool> m_isPerArea; // nothing while the user hasn't said: as the protocol is
 };
 using Shown = std::shared_ptr<ShownProtocol>;
 
@@ -159,7 +159,7 @@ Editor MakeModalityBox(const Shown& shown)
             }};
 }
 
-// "Columns 2  Rows 3"
+// Two fields in one line: "Columns 2  Rows 3".
 Editor MakeGridFields(const Binding<int>& columns, const Binding<int>& rows, int most)
 {
     auto* both = new QWidget;

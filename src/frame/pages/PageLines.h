@@ -97,7 +97,8 @@ std::function<std::unique_ptr<TConfigPage>()> EditAtOnce(C& (*shared)(), std::ve
 template <class C>
 std::function<std::unique_ptr<TConfigPage>()> EditCopy(C& (*shared)(), std::vector<PageLine<C>> lines)
 {
-    // The object is there before the page's own part begins, and after it ends.
+    // A base of the page, so that the object is there before the page's own part begins and until that has
+    // ended.
     struct Own
     {
         C config;

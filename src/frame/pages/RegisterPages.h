@@ -9,7 +9,7 @@ struct Command;
 // The pages of the configuration objects in this room. Part of start-up.
 void RegisterPages();
 
-// Those that open the configuration.
+// The commands that open the configuration.
 std::vector<Command> ConfigurationCommands();
 
 std::vector<PageRow> ViewerPages();   // how images and windows look and behave

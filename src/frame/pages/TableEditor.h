@@ -48,7 +48,7 @@ template <class T> struct TableOptions
     std::function<QString(const T&)> problem = {};
     // Asked before an entry is taken away.
     std::function<bool(const T&)> mayDelete = {};
-    // In place of taking it away.
+    // Called in place of taking the entry away.
     std::function<void(std::vector<T>&, int row)> remove = {};
     // Brings the whole list in order after a change of that row.
     std::function<void(std::vector<T>&, int row)> correct = {};
@@ -66,7 +66,7 @@ public:
     virtual void ShowStored() = 0;
 
 protected:
-    // After the cell's field has closed: it can't wait for a message.
+    // Shows the message after the cell's field has closed, which can't wait for it.
     void ShowLater(const QString& message);
 };
 

@@ -17,10 +17,10 @@
 namespace {
 
 const FieldOptions<int> kWindowScale{
-    .range = Clamp(80, 150), .step = 5, .unit = QStringLiteral("%")}; // others of a file stay
+    .range = Clamp(80, 150), .step = 5, .unit = QStringLiteral("%")}; // a file may hold others, which stay
 const FieldOptions<QString> kCaptionSuffix{.maxLength = 45};
 
-// Seen on dark and on light lists.
+// A picture of the line, for dark and for light lists.
 QIcon LineIcon(int width, Qt::PenStyle style)
 {
     QPixmap picture(96, 20);
@@ -31,7 +31,7 @@ QIcon LineIcon(int width, Qt::PenStyle style)
     return picture;
 }
 
-// As wide as they are drawn: half of what is stored.
+// Half of a frame's stored width can be seen: the choices name that half.
 std::vector<Choice<int>> FrameWidths()
 {
     std::vector<Choice<int>> widths;
@@ -70,7 +70,7 @@ std::vector<Choice<double>> ZoomFactors()
     return factors;
 }
 
-// One choice for both sides. Those of a file may differ.
+// Width and height of the glass are one choice. In a file they may differ.
 void AddMagnifierSize(TConfigPage& page, TMagnifierConfig& config)
 {
     const auto name = [](const QSize& size) {

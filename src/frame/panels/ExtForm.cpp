@@ -9,7 +9,7 @@
 
 namespace {
 
-// As wide as its content, but not at the cost of the images: texts may be large or long.
+// A column as wide as its content, but not at the cost of the images: texts may be large or long.
 class Column : public QScrollArea
 {
 public:

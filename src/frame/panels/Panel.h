@@ -18,7 +18,8 @@ struct Panel
     const char* name; // in stored layouts
     text::Number title;
     const char* icon; // of the icon theme, or a resource
-    // Shows and hides it; has the same title and icon. Both name it in stored layouts.
+    // The command that shows and hides the panel. It has the same title and icon; stored layouts name it by
+    // both members.
     struct
     {
         std::string_view guid;
@@ -28,6 +29,7 @@ struct Panel
     Qt::DockWidgetArea place = Qt::RightDockWidgetArea; // in a new layout
     Qt::DockWidgetAreas allowed = Qt::LeftDockWidgetArea | Qt::RightDockWidgetArea;
     bool hasOwnColumn = false; // beside the others of its side, not behind them
-    // By this name the next start knows that it was chosen last, and raises it. Empty: it isn't.
+    // By this name the next start knows that the panel was chosen last, and raises it. Empty for a panel that
+    // isn't raised.
     const char* tool = "";
 };

@@ -8,8 +8,8 @@ struct Panel;
 
 Command CommandOf(const Panel& panel);
 
-// Of several panels in one place only the front one can be seen.
+// Whether the panel can be seen: of several in one place only the front one can.
 bool IsInFront(const QDockWidget& panel);
 
-// Property of a panel that isn't seen: as wide as it shall be then.
+// Property of a hidden panel: its width when it is shown again.
 inline constexpr char kPanelWidth[] = "panelWidth";

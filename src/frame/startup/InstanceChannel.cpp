@@ -14,7 +14,7 @@ namespace {
 
 constexpr int kWaitMilliseconds = 3000;
 constexpr int kMostAttempts = 4;
-// The answers to a request
+// The answers to a request.
 constexpr char kTaken = 1;
 constexpr char kRefused = 0;
 
@@ -69,7 +69,7 @@ TInstanceChannel::TInstanceChannel(QObject* parent)
 
 bool TInstanceChannel::Listen()
 {
-    // Of two programs that start at once, one becomes the first.
+    // The lock lets only one of two programs that start at once become the first.
     QLockFile lock(ChannelName() + QStringLiteral(".lock"));
     lock.setStaleLockTime(2000); // a program killed right here holds nobody up for long
     lock.lock();
@@ -134,7 +134,7 @@ void TInstanceChannel::Accept()
                 const auto afterwards = qScopeGuard([&] { answer(taken); });
                 if (m_receiver(request, values))
                     taken = kTaken;
-            } else if (answer() || request != InstanceRequest::Open) { // else the user has taken it back
+            } else if (answer() || request != InstanceRequest::Open) { // without a sender it was taken back
                 m_receiver(request, values);
             }
         });

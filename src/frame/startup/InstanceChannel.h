@@ -17,7 +17,7 @@ enum class InstanceRequest : quint8
     // A stored image: patient ID and name, study, series and instance UID, file. Of one from the network also
     // the sender's title, the title that it called, and "1" when the image is new.
     Received = 3,
-    // What a scanner's program tells: the name of its message, and perhaps two numbers.
+    // What a scanner's program tells: the name of its message, and for some messages two numbers.
     ScannerMessage = 4
 };
 
@@ -29,8 +29,8 @@ public:
 
     // True when this is the first instance, which takes requests from now on.
     bool Listen();
-    // The same, but otherwise hands the request to the running instance. One that is just closing is waited
-    // for. While it is busy the user is told, and can take the request back.
+    // As Listen, but when there is a running instance already, it gets the request. One that is just closing
+    // is waited for. While it is busy the user is told, and can take the request back.
     bool ListenOrSend(InstanceRequest request, const QStringList& values);
     // The function returns when the socket has the answer or is closed, or the user has waited enough.
     using Wait = std::function<void(QLocalSocket&)>;
@@ -39,8 +39,9 @@ public:
     // Hands a request to the running instance. False when there is none or it doesn't take the request.
     static bool Send(InstanceRequest request, const QStringList& values);
 
-    // Takes the requests from now on, and answers whether it could. Who sends files for import has the answer
-    // after this, and may then use their names again. Others don't wait: what they ask for may take long.
+    // Takes the requests from now on, and answers whether it could. Whoever sends files for import gets the
+    // answer after this, and may then use their names again. Senders of other requests don't wait, since what
+    // they ask for may take long.
     using Receiver = std::function<bool(InstanceRequest request, const QStringList& values)>;
     void SetReceiver(Receiver receiver) { m_receiver = std::move(receiver); }
 

@@ -139,7 +139,7 @@ public:
         return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * kDistance, 0}) : size;
     }
 
-    // Fusion frames them darker than the window. In a dark one nobody would see an empty box.
+    // Fusion frames check boxes darker than the window. In a dark window nobody would see an empty one.
     void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
         const QWidget* widget) const override
     {
@@ -182,7 +182,7 @@ private:
 void ApplySkin(const QString& name)
 {
     const bool isDark = name.compare(QLatin1String("WMP11"), Qt::CaseInsensitive) == 0;
-    // On a disc they are in a file beside the program.
+    // The icons of a patient disc are in a file beside the program.
     QResource::registerResource(QApplication::applicationDirPath() + QStringLiteral("/icons.rcc"));
     // Without a display Qt would look for icons in its resources only.
     QIcon::setThemeSearchPaths({QStringLiteral("/usr/share/icons"), QStringLiteral(":/icons")});

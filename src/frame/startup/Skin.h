@@ -6,5 +6,5 @@
 // "WMP11", in any case, is the dark one for reading rooms; every other name the light one.
 void ApplySkin(const QString& name);
 
-// Of the size that the user has chosen.
+// The font of the whole program, in the size that the user has chosen.
 void ApplyFont();

@@ -42,7 +42,7 @@ std::unique_ptr<QSplashScreen> ShowStartPicture()
             if (window && window != own->windowHandle())
                 own->hide();
         });
-    // Nobody else serves the screen until the program has started. Requests have to wait for that.
+    // Only the screen is served: requests have to wait until the program has started.
     const auto onlyScreen = QEventLoop::ExcludeUserInputEvents | QEventLoop::ExcludeSocketNotifiers;
     for (const QDeadlineTimer soon(200); !picture->windowHandle()->isExposed() && !soon.hasExpired();)
         QCoreApplication::processEvents(onlyScreen, 10);

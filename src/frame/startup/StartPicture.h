@@ -8,5 +8,5 @@ class QVBoxLayout;
 
 void AddProductHeader(QVBoxLayout& layout);
 
-// For a start that takes long. Goes with the first window that takes the keys.
+// For a start that takes long. The picture goes when the first window takes the keys.
 std::unique_ptr<QSplashScreen> ShowStartPicture();

@@ -55,7 +55,7 @@ void TKVULoginDialog::TryLogin()
     if (isRight && (m_group == UserGroup::User || accounts->GetCurrentUser()->group == m_group))
         return accept();
     accounts->Logout();
-    // Doesn't tell which of the two is wrong.
+    // The message doesn't tell whether the name or the password is wrong.
     m_message->setText(Text(isRight ? text::AdministratorNeeded : text::LoginWrong));
     m_password->clear();
     m_password->setFocus();

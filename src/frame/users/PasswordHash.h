@@ -6,7 +6,8 @@
 // A salted one-way hash, marked as such. Letter case of a password doesn't count.
 QString HashPassword(const QString& password);
 
-// Also against a password that an older file holds in plain. Takes the same time whether it fits or not.
+// The stored password may also be one that an older file holds in plain. Takes the same time whether it fits
+// or not.
 bool PasswordMatches(const QString& password, const QString& stored);
 
 bool IsPasswordHash(const QString& stored);

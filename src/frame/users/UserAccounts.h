@@ -32,7 +32,7 @@ enum class LoginResult
 struct AccountList
 {
     std::vector<std::shared_ptr<const TUser>> users;
-    bool hasForeignUsers = false; // of a group that only others know
+    bool hasForeignUsers = false; // of a group that only other programs know
     bool loginRequired = false;
 
     bool IsEmpty() const { return users.empty() && !hasForeignUsers; }
@@ -56,7 +56,7 @@ public:
     bool HasAdministrator() const { return m_list.HasAdministrator(); }
     // Raises for a name that exists. With login required, only administrators may add accounts.
     void AddUser(const QString& name, UserGroup group, const QString& password);
-    // Stands in while nobody has an account, and is saved with the first one.
+    // This administrator stands in while nobody has an account, and is saved with the first one.
     void AddInitialAdministrator(const QString& password);
 
     // Letter case counts neither in the name nor in the password. Raises while somebody is logged in.
@@ -70,13 +70,13 @@ public:
     void SetLoginRequired(bool required);
     bool MayChangeAccounts() const { return MayChange(m_list); }
 
-    // The list is that of the file afterwards, empty when there is none. Whoever was logged in is not any
-    // more.
+    // Afterwards the list is that of the file, empty when there is none, and nobody is logged in.
     void LoadFromFile(const QString& fileName, const QString& section);
     // Reads the file again that was loaded. Whoever is logged in stays so as long as he has an account.
     void Refresh();
-    // Raises, and the changes are lost, when they aren't allowed by what the file holds by now. Accounts of a
-    // group that only others know stay in it. Passwords that an older file held in plain become hashes.
+    // Raises, and the changes are lost, when what the file holds by now doesn't allow them. Accounts of a
+    // group that only other programs know stay in it. Passwords that an older file held in plain become
+    // hashes.
     void SaveToFile(const QString& fileName, const QString& section);
 
 private:

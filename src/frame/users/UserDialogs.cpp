@@ -75,17 +75,17 @@ void TUserAccountsDlg::Refresh()
 
 void TUserAccountsDlg::SetLoginRequired(bool required)
 {
-    // Whoever locks the program knows a password that opens it.
+    // The user has to enter a password, so that nobody locks a program that he can't open again.
     if (required && !LoginAdministrator(this))
         return Refresh();
     try {
         GetUserAccounts()->SetLoginRequired(required);
         SaveAccounts();
     } catch (...) {
-        Refresh(); // the box shows what holds
+        Refresh(); // the box shows what is in force
         throw;
     }
-    Refresh(); // the first administrator may be new
+    Refresh(); // the login may have made a first administrator
 }
 
 TNewUserDialog::TNewUserDialog(QWidget* parent)

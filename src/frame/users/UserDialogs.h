@@ -30,7 +30,7 @@ class TNewUserDialog : public QDialog
 public:
     explicit TNewUserDialog(QWidget* parent = nullptr);
 
-    // Before anybody can log in. False when the user gave up.
+    // Adds the account without which nobody could log in. False when the user gave up.
     static bool AddFirstAdministrator(QWidget* parent = nullptr);
 
 private:

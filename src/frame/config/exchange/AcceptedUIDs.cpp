@@ -69,7 +69,7 @@ constexpr KnownUID kStorageClasses[] = {
     {"1.2.840.10008.5.1.4.1.1.12.3", "X-Ray Angiographic Bi-plane Image Storage (RETIRED)"},
 };
 
-// Those that aren't standard must be chosen.
+// Syntaxes that aren't standard are in the list only when the user has chosen them.
 constexpr KnownUID kTransferSyntaxes[] = {
     {"1.2.840.10008.1.2", "Implicit VR Little Endian"},
     {"1.2.840.10008.1.2.1", "Explicit VR Little Endian"},
@@ -114,7 +114,7 @@ auto FindEntry(AcceptedUIDs& list, const QString& uid)
     return std::ranges::find(list, uid, &AcceptedUID::uid);
 }
 
-// Enabled, "JPEG Baseline (Process 1)",3
+// Gives a line as in the file: Enabled, "JPEG Baseline (Process 1)",3
 QString ToText(const AcceptedUID& entry)
 {
     return (entry.enabled ? QStringLiteral("Enabled") : QStringLiteral("Disabled"))
@@ -146,7 +146,7 @@ AcceptedUIDs ReadList(const IDataReader& file, std::span<const KnownUID> known)
     return list;
 }
 
-// Only lines of UIDs are ours.
+// Only lines whose key is a UID belong to the list; the section may hold others.
 void WriteList(IDataWriter& file, AcceptedUIDs list)
 {
     static const QRegularExpression uid(QStringLiteral("^[0-9.]+$"));

@@ -34,5 +34,5 @@ AcceptedUIDs StandardUIDs(std::span<const KnownUID> known);
 // Adds or changes the entry. A disabled one that isn't standard goes. Known UIDs keep their description.
 void SetAcceptedUID(AcceptedUIDs& list, std::span<const KnownUID> known, AcceptedUID entry);
 
-// For the value that holds such a list.
+// The rules of a value that holds such a list.
 ConfigRules<AcceptedUIDs> AcceptedUIDRules(const char* notice, std::span<const KnownUID> known);

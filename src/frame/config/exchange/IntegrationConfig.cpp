@@ -18,7 +18,7 @@ void Report(const QString& text, LogLevel level)
     LogMessage(QStringLiteral("GDT"), QStringLiteral("Application"), text, level);
 }
 
-// Exchange folders are there when the practice's software looks for them.
+// Makes an exchange folder, so that it is there when the practice's software looks for it.
 void ProvideFolder(const QString& folder, const QString& name)
 {
     if (QDir(folder).exists())

@@ -7,8 +7,8 @@ namespace {
 
 const QString kSettings = QStringLiteral("Settings");
 
-// Counts on in the file, where other programs count too. Nothing without a next number, or when the file
-// can't be written.
+// Raises a number in the file, where other programs count, too. Nothing without a next number, or when the
+// file can't be written.
 std::optional<int> CountOn(const char* key, const std::function<std::optional<int>(const IDataReader&)>& next)
 {
     constexpr int kTries = 20;

@@ -37,7 +37,7 @@ public:
     // Pixels below the threshold get the other value. 0: none does.
     ConfigValue<int> LineFilterThreshold{this, "Settings", "LineFilterThreshold", 0};
     ConfigValue<int> LineFilterNewGrayValue{this, "Settings", "LineFilterNewGrayValue", 0};
-    // Millimetres: images with pixels that are as small are made smaller. 0: none are.
+    // In millimetres: images whose pixels are as small as this are reduced in size. 0: none are.
     ConfigValue<double> Quarter00PixSize{this, "Settings", "Quarter00PixSize", 0, {.limit = AtLeast(0.0)}};
     ConfigValue<double> Quarter01PixSize{this, "Settings", "Quarter01PixSize", 0, {.limit = AtLeast(0.0)}};
     // The window of new images leaves out values that are rarer than this part of the pixels.
@@ -47,19 +47,21 @@ public:
     ConfigValue<QString> ImageBackupPath{
         this, "Settings", "ImageBackupPath", DataPath(kImportFolder), PathSetting()};
     ConfigValue<int> MaxBackup{this, "Settings", "MaxBackup", 10, {.limit = Clamp(1, 99)}};
-    // Takes the next one, in the file for all who use it. Nothing when that can't be written. Any thread.
+    // The number of the next backup folder. All programs that use the file count there. Nothing when it can't
+    // be written. Any thread.
     static std::optional<int> NextBackup();
 
     ConfigValue<int> HeaderModifierField{this, "Settings", "HeaderModifierField", -1}; // 0: nobody is asked
 
     // Studies that the user enters get the next number.
     ConfigValue<bool> AutoGenAccessionNum{this, "Settings", "AutoGenAccessionNum", true};
-    // Counts on in the file, for all who use it. Empty until somebody has written a first number there, as
+    // All programs that use the file count there. Empty until somebody has written a first number into it, as
     // LastAccessionNumber.
     static QString NextAccessionNumber();
 
     // The comments that the user chooses from
-    ConfigValue<bool> FixedComments{this, "ImageComments", "FixedComments", false}; // new ones aren't kept
+    // Comments that the user types aren't kept
+    ConfigValue<bool> FixedComments{this, "ImageComments", "FixedComments", false};
     ConfigValue<int> MaxComments{this, "ImageComments", "MaxComments", 20};
 
 private:

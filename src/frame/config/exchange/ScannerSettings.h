@@ -23,7 +23,7 @@ struct ScannerSettings
 
     ConfigValue<QString> ScanExePath; // empty: the images are left in the folder by somebody else
     ConfigValue<QString> ImagePath;
-    // Written into the images
+    // What is written into the images
     ConfigValue<QString> ManufacturerName;
     ConfigValue<QString> ManufacturerModelName;
     ConfigValue<QString> VersionInfo; // of the maker's program

@@ -9,10 +9,10 @@
 
 namespace {
 
-// Before the stored text of a password that can't be read: it is written back as it was.
+// Marks the stored text of a password that can't be read. The text is written back as it was.
 constexpr QChar kUnreadable(0xFFFF);
 
-const QString kMissing = QStringLiteral("_"); // so a key says that it has no value
+const QString kMissing = QStringLiteral("_"); // in the file, for a key without a value
 
 bool IsBlank(const QString& text)
 {
@@ -83,8 +83,8 @@ void TViewerMailSetup::Migrate(IDataReader& reader, IDataWriter& writer)
     }
 }
 
-// Accounts that lack something are out of use; the file learns of it when the user saves. It says which ones
-// he wants: the value here may still be that of an account which lacked something.
+// Accounts that lack something are switched off here; the file learns of it when the user saves. Until then
+// the file says which accounts he wants: the switch here may be off only because something was missing.
 void TViewerMailSetup::Complete(IDataReader& reader, IDataWriter& writer)
 {
     FillIn(reader, writer);

@@ -42,12 +42,13 @@ public:
         m_owner, m_section, "ServerType", MailServerType::POP3, {OnlyOf(m_isReceiver)}};
     ConfigValue<bool> UseStartTLS{m_owner, m_section, "UseStartTLS", false, {OnlyOf(!m_isReceiver)}};
 
-    // Has all that it can't work without.
+    // Whether the account has all that it can't work without.
     bool IsComplete() const;
-    // As the file says.
+    // Whether the user wants the account, as the file says.
     bool IsWanted(IDataReader& file) const;
 
-    // Enciphered in the file. One that can't be read stays there until another is typed.
+    // The rules of a password, which is enciphered in the file. One that can't be read stays there until
+    // another is typed.
     static ConfigRules<QString> Secret();
     static bool IsUnreadable(const QString& secret);
 

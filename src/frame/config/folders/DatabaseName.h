@@ -10,7 +10,7 @@ struct DatabaseName
     QString path;
 
     bool IsEmbedded() const { return host.isEmpty(); }
-    // As the database client takes it.
+    // The name as the database client takes it.
     QString Text() const { return IsEmbedded() ? path : host + QLatin1Char(':') + path; }
     bool operator==(const DatabaseName&) const = default;
 };

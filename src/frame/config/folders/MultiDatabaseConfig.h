@@ -19,7 +19,7 @@ public:
     ConfigValue<std::optional<TDatabaseItem>> ImageDatabase{
         this, "Databases", "ImageDatabase", {}, {.flags = InMemory}};
 
-    // The one of this workstation
+    // The database of this workstation
     TDatabaseItem GetStandardDatabase() const;
     // With the standard one, which comes last
     std::vector<TDatabaseItem> GetAllDatabases() const;
@@ -38,7 +38,8 @@ inline TMultiDatabaseConfig& MultiDatabaseConfig()
 QString PicturesOf(const TDatabaseItem& item);
 QString SmallPicsOf(const TDatabaseItem& item);
 
-// Of the database in whose folder the file lies; for others that of the one on display.
+// The picture folder of the database to which the file belongs; for files elsewhere, that of the database on
+// display.
 QString PictureFolderFor(const QString& fileName);
 
 // What is made for a database among files of others begins with its name, made fit for a path. Nothing stands

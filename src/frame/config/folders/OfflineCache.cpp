@@ -43,8 +43,8 @@ struct FileState
     }
 };
 
-// Nothing when the file can't be reached. Without a way through local time, which costs more than the look at
-// the file.
+// Nothing when the file can't be reached. The time stays as the system gives it: to make it a local one would
+// cost more than the look at the file.
 std::optional<FileState> StateOf(const QString& file)
 {
     const std::filesystem::path path = SystemPath(file);
@@ -141,7 +141,7 @@ std::optional<TOfflineCache::Copy> TOfflineCache::Plan(const QString& fileName, 
     return Copy{fileName, target, QDateTime::currentDateTimeUtc().addDays(life)};
 }
 
-// What changes meanwhile is no copy of the state that the target is named after.
+// A source that changes while it is copied gives no copy of the state that the target is named after.
 bool TOfflineCache::Make(const Copy& copy)
 {
     QDir().mkpath(QFileInfo(copy.target).path());
@@ -159,7 +159,7 @@ bool TOfflineCache::Make(const Copy& copy)
         && target.setFileTime(copy.expires, QFile::FileModificationTime) && target.commit();
 }
 
-// Asked for every image, but the system only a few times a second.
+// This is asked for every image, but the system is asked only a few times a second.
 bool TOfflineCache::HasSpace(const QString& folder)
 {
     const std::lock_guard lock(m_mutex);

@@ -16,7 +16,7 @@ public:
     // The path of the copy; empty when none was made: not an image of the store, there already, or little
     // space left. Without days it lives as long as the configuration says.
     QString AddFile(const QString& fileName, int days = 0);
-    // The same in the background.
+    // Adds the file in the background.
     void AddLater(const QString& fileName);
 
     // The copy of a file as it is now; empty when there is none.

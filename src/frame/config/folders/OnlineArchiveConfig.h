@@ -29,8 +29,8 @@ public:
     ConfigValue<QString> ActiveArchive{this, "ONLINEARCHIVE_GENERAL", "ActiveArchive", {}, {KeptByDefaults}};
 
     std::optional<TOnlineArchive> GetActiveArchive() const;
-    // With those that other programs have added since the file was loaded: images may lie there already. Any
-    // thread.
+    // All archives, with those that other programs have added since the file was loaded: images may lie there
+    // already. Any thread.
     std::vector<TOnlineArchive> FindAllArchives() const;
 
 protected:

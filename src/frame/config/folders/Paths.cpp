@@ -41,7 +41,7 @@ bool IsRemote(const QString& folder)
     return folder.contains(QLatin1String("\\\\")) || GetDriveKind(folder) == DriveKind::Remote;
 }
 
-// What comes from there may be gone tomorrow.
+// Whether the folder is on a share or a medium, which may be gone tomorrow.
 bool IsTransient(const QString& folder)
 {
     return IsRemote(folder) || GetDriveKind(folder) != DriveKind::Fixed;
@@ -116,7 +116,7 @@ struct Place
     TSearchPath path;
     bool isOwn = false; // the picture folder of the database
 
-    // Copies are quicker. Only to be asked of a place that answers.
+    // Whether copies are read more quickly than the place itself. Only to be asked of a place that answers.
     bool IsSlow() const { return isOwn ? IsRemote(path.GetPath()) : IsTransient(path.GetPath()); }
 };
 
@@ -128,7 +128,7 @@ void AddArchive(std::vector<Place>& places, const TOnlineArchive& archive, const
         places.push_back({{archive.path, true, QColor(128, 0, 128), archive.name}});
 }
 
-// In the order of the search.
+// All places where images may lie, in the order of the search.
 std::vector<Place> PlacesOf(const QString& pictures, const std::vector<TSearchPath>& searchPaths)
 {
     std::vector<Place> places = {{{pictures, true, Qt::red, QStringLiteral("PicDir")}, true}};

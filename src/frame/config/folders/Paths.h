@@ -12,7 +12,7 @@ struct ImageFile
     // Folders of the database, with a slash at the end; empty: of the current one
     QString pictures = {};
     QString smallPics = {};
-    // Of the disc that the image was written to, if any. Discs are mounted under their label.
+    // The label of the disc that the image was written to, if any. Discs are mounted under their label.
     QString mediaLabel = {};
 };
 
@@ -35,7 +35,8 @@ public:
     // Where a stored file is that was found at that path before. It may have gone to an archive since, or got
     // another name as two parts of its study were joined. Without a hit the answer holds only the name.
     std::shared_ptr<IFullPath> FindMoved(const QString& formerPath, const QString& sopInstanceUID) const;
-    // The file lies in one of these folders, or in that of another database, by whatever name it is called.
+    // Whether the file lies in one of these folders, or in that of another database, by whatever name it is
+    // called.
     bool Contain(const QString& fileName) const;
     // Files of that name in the search paths alone, or their copies in the offline cache. Another workstation
     // gave the name, so they may be anybody's: look which image they hold.

@@ -20,7 +20,8 @@ public:
     ConfigValue<double> AnnotationScale{
         this, "GUIPreferences", "AnnotationScale", 1.0, {.limit = Clamp(0.6, 5.0)}};
 
-    // Of annotations on images of a study that was loaded as "PRIMARY", "PRIOR1", "PRIOR2" or "PRIOR3".
+    // The colour of annotations on images of a study that was loaded as "PRIMARY", "PRIOR1", "PRIOR2" or
+    // "PRIOR3".
     QColor GetAnnotationColor(const QString& studyRelation) const;
 
 protected:
@@ -30,7 +31,7 @@ private:
     static ConfigRules<int> FrameWidth();
     static ConfigRules<Qt::PenStyle> LineStyle();
 
-    // Not valid where the file has none.
+    // These colours are invalid where the file has none.
     ConfigValue<QColor> m_primaryColor{this, "GUIPreferences", "AnnotationColorPRIMARY", {}, {ReadOnly}};
     ConfigValue<QColor> m_prior1Color{this, "GUIPreferences", "AnnotationColorPRIOR1", {}, {ReadOnly}};
     ConfigValue<QColor> m_prior2Color{this, "GUIPreferences", "AnnotationColorPRIOR2", {}, {ReadOnly}};

@@ -10,7 +10,7 @@ bool TGUIGeneralConfig::IsMammoModuleActive() const
     return m_activeModules & 128;
 }
 
-// "Keyword1=SCOUT", and "SCOUT=" too.
+// A word has a line of its own in the file: "Keyword1=SCOUT", or just "SCOUT=".
 ConfigRules<QStringList> TGUIGeneralConfig::Keywords()
 {
     return {.flags = ReadOnly, .read = [](const IDataReader& file, const QString&, const QStringList&) {

@@ -52,7 +52,7 @@ public:
 
     // Windows
     ConfigValue<bool> UseLargeIcons{this, "GUIPreferences", "UseLargeIcons", false};
-    // Of the user interface in percent
+    // The size of the user interface in percent
     ConfigValue<int> ScalingFactor{
         this, "GUIPreferences", "ScalingFactor", 100, {.limit = Clamp(50, 200), .limitAt = LimitAt::Read}};
     ConfigValue<bool> QueryDialogStayOnTop{

@@ -39,7 +39,7 @@ public:
     ConfigValue<std::vector<THPProtocol>> Protocols{
         this, "HangingProtocol", "HangingProtocol#", {}, ProtocolKeys()};
 
-    // By modality in any case; else the one named "Default" when that is wanted.
+    // The protocol of a modality, in any case; else the one named "Default" when that is wanted.
     std::optional<THPProtocol> FindProtocol(const QString& name, bool useDefault, bool skipInactive) const;
     std::optional<THPProtocol> GetDefaultProtocol() const;
 

@@ -3,7 +3,7 @@
 #include "frame/config/ConfigBase.h"
 #include "platform/DataFolder.h"
 
-// Written into the images that are made here.
+// What is written of the institution into the images that are made here.
 class TInstitutionConfig : public TConfigBase
 {
 public:

@@ -86,7 +86,7 @@ ConfigRules<std::vector<TDateRange>> TPatientListConfig::RangeKeys()
             .name = &TDateRange::name});
 }
 
-// "CT/MR/ALL"
+// The file holds the modalities as one text: "CT/MR/ALL".
 ConfigRules<QStringList> TPatientListConfig::ModalityText()
 {
     return {.read =
@@ -107,7 +107,7 @@ ConfigRules<QStringList> TPatientListConfig::ModalityText()
             }};
 }
 
-// "Path1=D:\\", under any keys
+// Each folder has a line in the file, "Path1=D:\\", under any key.
 ConfigRules<QStringList> TPatientListConfig::Folders()
 {
     return {.flags = ReadOnly, .read = [](const IDataReader& file, const QString&, const QStringList&) {

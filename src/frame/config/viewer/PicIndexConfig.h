@@ -27,7 +27,7 @@ public:
         Lines("HintLines")};
     ConfigValue<ConfigFont> InfoFont{
         this, "PicIndex", "InfoFont", {QFont(QStringLiteral("Arial"), 8), Qt::white}, FontKeys()};
-    // Of the bar in pixels
+    // The height of the bar in pixels
     ConfigValue<int> ProgressHeight{
         this, "PicIndex", "ProgressHeight", 3, {.flags = KeptByDefaults, .limit = Clamp(3, 40)}};
 

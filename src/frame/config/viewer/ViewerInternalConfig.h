@@ -29,7 +29,7 @@ public:
         this, "ViewerInternal", "CopyLatestFilterMakroDataToPatientCDTemplateFolder", true, {KeptByDefaults}};
     ConfigValue<bool> CloseBurnForm{this, "ViewerInternal", "CloseBurnForm", false, {ReadOnly}};
 
-    // The name of the first entry of the folder, found anew at each load
+    // The skin is the first entry of its folder, found anew at each load
     ConfigValue<QString> SkinName{this, "ViewerInternal", "SkinName", QStringLiteral("WMP11"), {NotRead}};
     ConfigValue<QString> SkinFolder{this, "", "SkinFolder", DataPath(kSkinFolder), {InMemory}};
 
