@@ -3,7 +3,7 @@
 
 #include <QToolButton>
 
-// Checked, and easy to tell from the others.
+// Checks the button and makes it easy to tell from the others.
 inline void ShowChosen(QToolButton& button, bool chosen)
 {
     button.setChecked(chosen);

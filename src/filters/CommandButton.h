@@ -5,6 +5,6 @@ class QString;
 class QToolButton;
 class QWidget;
 
-// It knows itself what is possible, and is highlighted while it is chosen. Null when there is no such
+// The button is greyed as its command is, and highlighted while that is chosen. Null when there is no such
 // command.
 QToolButton* MakeCommandButton(const QString& command, QWidget& parent);

@@ -5,5 +5,5 @@
 
 #include <vector>
 
-// Those whose filter isn't registered have no function.
+// Commands whose filter isn't registered have no function, so they aren't offered.
 std::vector<Command> DrawingCommands();

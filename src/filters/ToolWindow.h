@@ -30,7 +30,7 @@ template <class Form> void ShowToolWindow(QWidget& owner)
     form->activateWindow();
 }
 
-// Closes it when it is shown.
+// Opens the window, or closes it when it is open.
 template <class Form> void SwitchToolWindow(QWidget& owner)
 {
     const QPointer<Form>& form = ToolWindow<Form>();

@@ -8,7 +8,7 @@ namespace {
 
 const QString kDefault = QStringLiteral("default");
 
-// Decimal, or hexadecimal behind a "$"; 0 when it is neither.
+// Reads a decimal number, or a hexadecimal one behind a "$"; 0 when the text is neither.
 std::uint16_t ToTagNumber(const QString& text)
 {
     const QString number = text.trimmed();
@@ -20,7 +20,7 @@ QString ModalityOf(const TIniFile& file, const QString& section)
     return file.Value(section, QStringLiteral("modality")).value_or(QString());
 }
 
-// Also those whose layout is empty.
+// Every modality with a section, also with an empty one.
 QStringList ModalitiesIn(const TIniFile& file)
 {
     QStringList modalities{kDefault};

@@ -71,7 +71,7 @@ public:
         if (!isMarked)
             DrawRings(finding.outline.empty() ? finding.centre : finding.outline);
     }
-    // At the lower edge, above what stands there.
+    // Writes a text at the lower edge, above what stands there.
     void DrawNote(text::Number text, const QColor& colour)
     {
         m_painter.setFont(m_style.Font(TextRole::Label));

@@ -30,7 +30,7 @@ struct CADFinding
 struct CADReportedImage
 {
     std::vector<CADFinding> findings;
-    // Of the image that the program has seen, if the report tells it
+    // What the report tells of the image that the program has seen.
     QString patientOrientation{}; // as the attribute of that name
     QSize size{};                 // in pixels
 

@@ -106,7 +106,7 @@ private:
                 .outline = outline.points});
     }
 
-    // One that isn't known is above every threshold.
+    // A probability that isn't known is above every threshold.
     static double ProbabilityOf(const ContentItem& finding)
     {
         const ContentItem* item = FindChild(finding, ValueType::Number, kProbability);
@@ -121,7 +121,7 @@ private:
         return item ? Place{ToGraphic(item->text), item->points, FindImage(*item)} : Place();
     }
 
-    // On which the coordinates lie.
+    // The image on which the coordinates lie.
     QString FindImage(const ContentItem& coordinates) const
     {
         for (const ContentItem& child : coordinates.children) {

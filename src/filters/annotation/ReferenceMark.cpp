@@ -8,7 +8,7 @@
 
 namespace {
 
-// From the plane to a point that still counts as in the slice, in pixels of the image.
+// How far from the plane a point still counts as in the slice, in pixels of the image.
 constexpr double kNear = 10;
 
 struct Cross

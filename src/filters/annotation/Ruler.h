@@ -13,5 +13,6 @@ struct RulerStep
 // The longest round distance of which the picture has room for enough. A pixel's size is in millimetres.
 RulerStep ChooseRulerStep(QSizeF picture, double pixelSize);
 
-// One at the upper edge, one at the side. What a step is in the patient stands where no other text does.
+// Draws a ruler at the upper edge and one at the side. What a step is in the patient stands where no other
+// text does.
 void DrawRulers(const Sheet& sheet, double pixelSize, const std::vector<QRectF>& texts);

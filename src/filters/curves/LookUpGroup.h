@@ -20,7 +20,7 @@ public:
     explicit TLookUpGroup(QWidget* parent);
 
     void ShowView(const std::shared_ptr<IViewItem>& view);
-    // A table of the image takes the place of window and curve.
+    // Whether a table of the image takes the place of window and curve.
     bool UsesTable() const;
 
 private:

@@ -33,7 +33,7 @@ public:
     // Lines are whole pixels wide, at least one.
     QPen Pen(const QColor& colour, double width = 1, Qt::PenStyle line = Qt::SolidLine) const;
 
-    // One line of text in the painter's font. The dark edge keeps it readable on any grey.
+    // Writes one line of text in the painter's font. The dark edge keeps it readable on any grey.
     void DrawText(QPainter& painter, const QRectF& place, Qt::Alignment alignment, const QString& text,
         const QColor& colour, bool withEdge = true) const;
 

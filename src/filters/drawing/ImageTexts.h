@@ -7,12 +7,12 @@
 
 class IViewItem;
 
-// A filter that writes them.
+// A filter that writes such texts.
 class IImageTexts
 {
 public:
     virtual ~IImageTexts() = default;
-    // Where they lie on the view's picture, in its pixels. Any thread.
+    // Where the texts lie on the view's picture, in its pixels. Any thread.
     virtual std::vector<QRectF> FindTexts(const IViewItem& view) const = 0;
 };
 

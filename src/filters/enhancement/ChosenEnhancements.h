@@ -3,7 +3,7 @@
 
 #include "interfaces/ViewItem.h"
 
-// Those that work on the view, in the order in which they run, as far as they are wanted: preprocessing is
-// that of the other maker's library.
+// The enhancements that work on the view, in the order in which they run. Preprocessing is what the library
+// of another maker does; the others are this program's own.
 std::vector<std::shared_ptr<IFilterSetting>> ChooseEnhancements(
     const IViewItem& view, bool withPreprocessing, bool withOthers);

@@ -10,7 +10,7 @@ namespace {
 const QString kKernel = QStringLiteral("Kernel");
 const QString kEnhancement = QStringLiteral("Enhancement");
 
-// These are tuned around the strength that their macro was made with.
+// Whether the number is always tuned around the value that its macro was made with.
 bool IsAlwaysRelative(const QString& name)
 {
     return name == kKernel || name == kEnhancement;

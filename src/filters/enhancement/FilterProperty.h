@@ -42,6 +42,7 @@ using FilterProperties = std::vector<FilterProperty>;
 // 0 when there is none of that name.
 double ValueOf(const FilterProperties& properties, const QString& name);
 
-// As entries "Filter#000.Kernel" of the current section. One that is missing or damaged leaves its property.
+// Reads entries such as "Filter#000.Kernel" of the current section. One that is missing or damaged leaves its
+// property.
 void ReadProperties(const IDataReader& reader, const QString& key, FilterProperties& properties);
 void WriteProperties(IDataWriter& writer, const QString& key, const FilterProperties& properties);

@@ -11,7 +11,7 @@ public:
     TPropertiesFilter(
         std::string_view filterID, const QString& serviceName, FilterProperties properties = {});
 
-    // With their usual values.
+    // The numbers that can be tuned, with their usual values.
     const FilterProperties& GetProperties() const { return m_properties; }
     virtual void ApplyProperties(IFilterSetting& /*setting*/, const FilterProperties& /*properties*/) { }
 

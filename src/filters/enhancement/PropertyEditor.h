@@ -15,10 +15,10 @@ class TPropertyEditor : public QWidget
 public:
     explicit TPropertyEditor(QWidget* parent);
 
-    // From outside. While the user drags the slider it stays under his hand.
+    // Shows a value that was set elsewhere. While the user drags the slider, it stays under his hand.
     void SetProperty(const FilterProperty& property);
     const FilterProperty& GetProperty() const { return m_property; }
-    // Lets go for the user, as his drag can't go on with what comes next.
+    // Ends the user's drag, which can't go on with the property that comes next.
     void EndDrag();
 
 Q_SIGNALS:

@@ -73,7 +73,8 @@ void SharpenColumns(IImgBuffer& source, IImgBuffer& picture, int begin, int end,
     const MeanOf mean(2 * reach + 1);
     const auto columns = [&](IImgBuffer& buffer, int y) { return buffer.GetWords(y).data() + begin; };
 
-    // Blurred rows that were replaced by their result, but still count. The first one goes on upwards.
+    // Blurred rows that gave way to their result, but still count for the rows below. Above the picture its
+    // first row goes on.
     std::vector<std::uint16_t> replaced(static_cast<std::size_t>(reach + 1) * width);
     for (int i = 0; i <= reach; ++i)
         std::copy_n(columns(picture, 0), width, replaced.begin() + static_cast<std::ptrdiff_t>(i) * width);

@@ -36,7 +36,7 @@ public:
     void SettingChanged(const std::shared_ptr<IFilterSetting>& setting) override;
 
 protected:
-    // The filter became the tool that input goes to, or is it no longer.
+    // Called when the filter becomes the tool that input goes to, and when it is that no longer.
     virtual void Activate() { }
     virtual void Deactivate() { }
 

@@ -38,7 +38,7 @@ void TFilterSetting::Reset(IViewItem& view)
     CountChange();
     view.GetFilterSettings().PutSetting(shared_from_this());
     m_initialized = true;
-    // Told later, since the caller may hold the lock. Nobody waits for views that aren't shown.
+    // The change is told later, since the caller may hold the lock. Nobody waits for views that aren't shown.
     if (view.GetViewPort())
         RunInMainThread([self = shared_from_this()] { self->m_filter->SettingChanged(self); });
 }
@@ -52,7 +52,7 @@ std::shared_ptr<IFilterSetting> TFilterSetting::Clone() const
 
 void TFilterSetting::Assign(const IFilterSetting& source)
 {
-    // Never lowered: a view that compares it with what it has applied would miss the change.
+    // The count is never lowered: a view that compares it with what it has applied would miss the change.
     int own = m_changeCount;
     while (own < source.GetChangeCount()
         && !m_changeCount.compare_exchange_weak(own, source.GetChangeCount())) { }

@@ -129,7 +129,7 @@ std::vector<std::string_view> TFilterSettingsList::PendingCategories() const
     for (const Slot& slot : m_slots) {
         if (!Runs(slot)) {
             if (!slot.stage.empty())
-                categories.push_back(slot.stage); // it stopped since
+                categories.push_back(slot.stage); // the filter was switched off since
         } else if (slot.appliedCount < slot.setting->GetChangeCount()) {
             categories.push_back(slot.setting->GetFilter().GetCategoryID());
         }
@@ -155,8 +155,8 @@ int TFilterSettingsList::FirstPendingIndex()
 
 bool TFilterSettingsList::HasPendingWork() const
 {
-    return std::ranges::any_of(
-               PendingCategories(), [&](auto category) { return m_map->FindDestination(category) != nullptr; })
+    return std::ranges::any_of(PendingCategories(),
+               [&](auto category) { return m_map->FindDestination(category) != nullptr; })
         || std::ranges::any_of(
             m_map->Entries(), [](const auto& entry) { return !entry.destination->IsUnchanged(); });
 }

@@ -25,7 +25,8 @@ public:
 
     // The settings by which the filters of a stage run: active ones of filters that are enabled.
     std::vector<std::shared_ptr<IFilterSetting>> GetActiveSettings(std::string_view category) const;
-    // The same, for whoever runs the stage now: what stops from then on leaves its output out of date.
+    // The same, for whoever runs the stage now: a filter that is switched off afterwards leaves the output of
+    // the stage out of date.
     std::vector<std::shared_ptr<IFilterSetting>> BeginStage(std::string_view category);
 
     // Marks the buffers that changed settings write as changed, and gives the stage of the category map from

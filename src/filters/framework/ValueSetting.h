@@ -54,7 +54,8 @@ enum class SettingScope
     Chosen // all views of the scope that the user chose
 };
 
-// In a viewer window the scope that the user chose; a preview changes nothing but itself.
+// Where a change in this viewport belongs: in a viewer window to the scope that the user chose, while a
+// preview changes nothing but itself.
 inline SettingScope ScopeOf(const IViewPort& viewPort)
 {
     return viewPort.IsSeriesAreaConnected() ? SettingScope::Chosen : SettingScope::View;

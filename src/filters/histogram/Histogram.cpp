@@ -28,7 +28,8 @@ HistogramRange FindValueRange(const HistogramCounts& counts, bool isSigned)
     while (high > 0 && counts[high] <= kSingles)
         --high;
 
-    // Over a peak in the lowest twentieth, up one flank and down the other.
+    // The background is a peak in the lowest twentieth. The search passes it: up one flank and down the
+    // other.
     const int first = isSigned ? low : 0;
     const auto isLow = [&] { return low - first < (high - first) / 20; };
     while (isLow() && counts[low + 1] >= counts[low])

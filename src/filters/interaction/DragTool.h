@@ -16,7 +16,7 @@ public:
     void MouseMove(IViewPort& viewPort, const MouseInput& input) override;
     void MouseUp(IViewPort& viewPort, const MouseInput& input) override;
     void MouseLost() override { Finish(); }
-    // The user turns to other images.
+    // The wheel turns to other images, which ends the drag.
     void MouseWheelDown(IViewPort&, const MouseInput&, bool&) override { Finish(); }
     void MouseWheelUp(IViewPort&, const MouseInput&, bool&) override { Finish(); }
 
@@ -35,7 +35,7 @@ protected:
     {
     }
 
-    // False: there is nothing to drag here.
+    // False when there is nothing to drag at that place.
     virtual bool Begin(const Start& start) = 0;
     // The position goes on beyond the edges of the screen when the pointer is wrapped.
     virtual void Move(QPoint position) = 0;

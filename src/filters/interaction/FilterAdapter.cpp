@@ -7,7 +7,7 @@
 
 namespace {
 
-// Several keys together are as good as none.
+// The key that is held. Several together are as good as none.
 Qt::KeyboardModifier KeyOf(Qt::KeyboardModifiers modifiers)
 {
     const auto keys = modifiers & (Qt::ShiftModifier | Qt::AltModifier | Qt::ControlModifier);
@@ -71,7 +71,7 @@ void TFilterAdapter::Bind(
     m_bindings.push_back({button, key, std::move(handler)});
 }
 
-// The picked tool first, then what lies on top.
+// Drawings with a handle under the pointer: that of the picked tool comes first, then the one on top.
 std::shared_ptr<IUserEvents> TFilterAdapter::FindDrawing(IViewPort& viewPort, const MouseInput& input) const
 {
     if (m_filter && m_filter->IsApplicable(viewPort, input))

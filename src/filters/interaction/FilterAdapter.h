@@ -23,15 +23,15 @@ public:
     void SetFilter(const std::shared_ptr<IFilter>& filter);
     std::shared_ptr<IFilter> GetFilter() const { return m_filter; }
 
-    // For the tool that is taking a press and by that removes the tile: its drag goes on in this one.
+    // Called by the tool that is taking a press and by that removes the tile: its drag goes on in this one.
     void GoOnIn(const IViewPort& viewPort);
     // The last press went to the picked tool or to a drawing, for which a click may mean something.
     bool HasUsedPress() const { return m_hasUsedPress; }
 
-    // What TMouseConfig can give a button.
+    // Adds a tool that TMouseConfig can give a button.
     void AddTool(MouseTool tool, std::shared_ptr<IUserEvents> handler);
-    // For a button pressed together with one of Shift, Alt and Ctrl, whatever tool is picked. Takes the place
-    // of a former binding.
+    // Gives the handler a button that is pressed together with one of Shift, Alt and Ctrl, whatever tool is
+    // picked. Takes the place of a former binding.
     void Bind(std::shared_ptr<IUserEvents> handler, Qt::MouseButton button, Qt::KeyboardModifier key);
 
     void MouseEnter(IViewPort& sender) override;
@@ -56,7 +56,7 @@ private:
         Qt::KeyboardModifier key;
         std::shared_ptr<IUserEvents> handler;
     };
-    // Of the mouse, from a press on.
+    // Who has the mouse, from a press on.
     struct Capture
     {
         std::shared_ptr<IUserEvents> handler; // null: nobody took the press

@@ -38,7 +38,7 @@ public:
     FilterMakroPtr FindByName(const QString& name) const;
     FilterMakroPtr FindBySectionName(const QString& name) const;
 
-    // The one that the user has put onto an image last; null when he took it off again.
+    // The macro that the user has put onto an image last; null when he took it off again.
     FilterMakroPtr GetLastChosen() const { return FindBySectionName(m_lastChosen); }
     void SetLastChosen(const QString& sectionName) { m_lastChosen = sectionName; }
 

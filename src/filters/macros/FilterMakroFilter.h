@@ -47,8 +47,8 @@ public:
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) override;
 };
 
-// Every macro starts from the image as it was without one; null brings that back. Other images than grey ones
-// have none. Main thread.
+// Gives the views a macro, which starts from the image as it was without one; null brings that back. Other
+// images than grey ones have none. Main thread.
 void ApplyFilterMakro(const std::vector<std::shared_ptr<IViewItem>>& views, const FilterMakroPtr& makro);
 // True when both got their macro at once.
 bool HaveMakroInCommon(const IViewItem& one, const IViewItem& other);

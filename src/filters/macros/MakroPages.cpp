@@ -45,7 +45,8 @@ void Toggle(const QString& sectionName)
     }
     GetFilterMakroList()->SetLastChosen({});
 
-    // What went on at once comes off at once, whatever the configuration says by now.
+    // A macro that went onto several images at once comes off them at once, whatever the configuration says
+    // by now.
     const ISeriesArea* area = GetGUIManager()->GetActiveSeriesArea();
     auto views = area ? area->GetViews() : std::vector{active};
     std::erase_if(views, [&](const auto& view) {
@@ -137,7 +138,7 @@ void TMakroPages::PlaceButtons(int columns)
     }
 }
 
-// Two stand side by side where their names fit.
+// Two buttons stand side by side where their names fit.
 void TMakroPages::resizeEvent(QResizeEvent* event)
 {
     QTabWidget::resizeEvent(event);

@@ -45,6 +45,6 @@ private:
 // Changes the strengths of a macro: in the list, and in all images that have it.
 void TuneActiveMakro(const FilterMakroPtr& makro);
 
-// With which an image that is acquired now begins: the standard one, when the user wants that, else the one
-// that he has chosen last. Null: none.
+// The macro with which an image that is acquired now begins: the standard one, when the user wants that, else
+// the one that he has chosen last. Null: none.
 FilterMakroPtr FindMakroForScans();

@@ -15,7 +15,7 @@ double SmallAngle(QPointF vertex, QPointF a, QPointF b)
     return std::min(angle, 360 - angle);
 }
 
-// Within the smaller angle between the two directions, and no longer than they are.
+// An arc within the smaller angle between the two directions. Its radius is no longer than they are.
 QPolygonF SmallArc(QPointF vertex, QPointF a, QPointF b, double largestRadius)
 {
     const double radius = std::min({QLineF(vertex, a).length(), QLineF(vertex, b).length(), largestRadius});
@@ -34,18 +34,18 @@ std::optional<double> AngleBetween(const QLineF& first, const QLineF& second)
         const double angle = SmallAngle({}, first.p2() - first.p1(), second.p2() - second.p1());
         return std::min(angle, 180 - angle);
     }
-    // Seen from where they would meet
+    // The angle is seen from where the lines would meet.
     return SmallAngle(crossing->point, crossing->onFirst > 1 ? first.p1() : first.p2(),
         crossing->onSecond > 1 ? second.p1() : second.p2());
 }
 
-// Up to the point where it meets the other, when that lies beyond an end.
+// The line, and what it lacks to the point where it meets the other.
 QPolygonF Extended(const QLineF& line, QPointF crossing, double part)
 {
     return {part < 0 ? crossing : line.p1(), part > 1 ? crossing : line.p2()};
 }
 
-// Through three of the points, as far as they are placed.
+// The circle through three of the points; nothing before they are placed.
 std::optional<FittedCircle> CircleAt(const QPolygonF& points, qsizetype first)
 {
     return points.size() < first + 3 ? std::nullopt

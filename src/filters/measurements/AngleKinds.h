@@ -3,7 +3,7 @@
 
 #include "filters/measurements/Graphic.h"
 
-// Two points for each line.
+// The angle between two lines, with two points for each.
 GraphicFigure DrawAngleOfLines(const GraphicContext& context, const Graphic& graphic);
 // Three points on each of two circles, and two of a line: the angle between it and the axis of the circles.
 GraphicFigure DrawPalmarAngle(const GraphicContext& context, const Graphic& graphic);

@@ -7,5 +7,6 @@
 
 class QWidget;
 
-// As the circle around the finding keeps it: "Mass=OS", "Micro=NONE", "Malignity=R2". Nothing: cancelled.
+// The judgement as the circle around the finding keeps it: "Mass=OS", "Micro=NONE", "Malignity=R2". Nothing
+// when the user cancelled.
 std::optional<QStringList> AskFinding(QWidget* parent);

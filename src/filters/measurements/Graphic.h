@@ -51,7 +51,7 @@ struct GraphicContext
 
     QPointF ToScreen(QPointF point) const;
     QPolygonF ToScreen(const std::vector<QPointF>& points) const;
-    // Of two image points, in millimetres, or in pixels when their size is unknown.
+    // The distance of two image points, in millimetres, or in pixels when their size is unknown.
     double Distance(QPointF a, QPointF b) const;
     QString LengthUnit() const; // " mm"
     QString AreaUnit() const;   // " mm²"
@@ -138,15 +138,15 @@ struct GraphicKind
     bool IsWhole(const Graphic& graphic) const;
 };
 
-// In the order in which the user finds their tools.
+// All kinds, in the order in which the user finds their tools.
 std::span<const GraphicKind> GraphicKinds();
 const GraphicKind* FindGraphicKind(const QString& className); // null when unknown
 
-// There is a label beside it that the user can move. Arrows may lack theirs.
+// Whether there is a label beside it that the user can move. Arrows may lack theirs.
 bool HasLabel(const Graphic& graphic);
 // The points by which it is dragged, on the image.
 QPolygonF HandlesOf(const Graphic& graphic);
 void MoveHandle(Graphic& graphic, int handle, QPointF by);
 
-// Lies on the turned image as it lay on the image of that size.
+// Turns a graphic along with its image, which had that size before.
 void TurnGraphic(Graphic& graphic, Orientation orientation, QSizeF imageSize);

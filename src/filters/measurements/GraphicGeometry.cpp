@@ -35,7 +35,7 @@ QLocale NumberLocale()
     return locale;
 }
 
-// For three digits that tell something.
+// How many decimals a number needs to have three digits that tell something.
 int DecimalsFor(double value)
 {
     constexpr int kUsual = 2;
@@ -117,7 +117,7 @@ std::optional<LineCrossing> CrossLines(const QLineF& first, const QLineF& second
     return LineCrossing{first.p1() + onFirst * u, onFirst, Cross(between, u) / cross};
 }
 
-// Where the lines meet that halve two chords at right angles.
+// The centre is where the lines meet that halve two chords at right angles.
 std::optional<FittedCircle> FitCircle(QPointF a, QPointF b, QPointF c)
 {
     const auto halving = [](QPointF from, QPointF to) {

@@ -7,15 +7,16 @@
 
 #include <optional>
 
-// At most two decimals, with the separator of the user's language.
+// A number with at most two decimals, and with the separator of the user's language.
 QString MeasureText(double value);
 QString FixedText(double value); // always two decimals, but three digits below 1
 QString ValueText(double value); // at most two decimals, or three digits below 1
 
-// By which a turns clockwise around the vertex to reach b: 0 up to 360 degrees. 0 when a side has no length.
+// The angle by which a turns clockwise around the vertex to reach b: 0 up to 360 degrees. 0 when a side has
+// no length.
 double OrientedAngle(QPointF vertex, QPointF a, QPointF b);
 
-// Clockwise from the direction of a point; angles in degrees.
+// An arc that runs clockwise from the direction of a point; angles in degrees.
 QPolygonF ArcLine(QPointF centre, double radius, QPointF start, double sweep);
 
 QPolygonF CircleLine(QPointF centre, double radius);
@@ -25,7 +26,7 @@ struct FittedCircle
     QPointF centre;
     double radius;
 };
-// Through three points; nothing when they lie in a line.
+// The circle through three points; nothing when they lie in a line.
 std::optional<FittedCircle> FitCircle(QPointF a, QPointF b, QPointF c);
 
 struct LineCrossing
@@ -34,7 +35,7 @@ struct LineCrossing
     double onFirst; // 0 at the start of the line and 1 at its end
     double onSecond;
 };
-// Of the lines as far as they reach beyond their ends; nothing when they are parallel.
+// Where the lines cross, also beyond their ends; nothing when they are parallel.
 std::optional<LineCrossing> CrossLines(const QLineF& first, const QLineF& second);
 
 double PolygonArea(const QPolygonF& polygon);

@@ -12,7 +12,7 @@
 
 namespace {
 
-// Of the handles around a rectangle, in parts of its sides.
+// Where the handles around a rectangle lie, in parts of its sides.
 constexpr QPointF kAround[] = {{0, 0}, {0.5, 0}, {1, 0}, {1, 0.5}, {1, 1}, {0.5, 1}, {0, 1}, {0, 0.5}};
 
 GraphicFigure DrawDistance(const GraphicContext& context, const Graphic& graphic)

@@ -56,7 +56,7 @@ QRectF PictureOf(const GraphicContext& context)
     return {{}, QSizeF(context.transform->GetPlacement().viewSize)};
 }
 
-// On the usual side of its point, or on the other when there is no room.
+// A label lies on the usual side of its point, or on the other when there is no room.
 QPointF PlaceAside(const GraphicContext& context, const Graphic& graphic, QPointF point, QSizeF label)
 {
     const QSizeF room = PictureOf(context).size();
@@ -69,7 +69,7 @@ QPointF PlaceAside(const GraphicContext& context, const Graphic& graphic, QPoint
         place(point.y(), offset.y(), label.height(), room.height())};
 }
 
-// To its right, else to its left, below or above it, where there is room.
+// A label lies to the right of its figure, else to the left, below or above it, where there is room.
 QPointF PlaceBeside(const GraphicContext& context, const QRectF& figure, QSizeF label)
 {
     constexpr double kGap = 25;
@@ -128,7 +128,8 @@ double CoveredArea(const QRectF& place, const std::vector<QRectF>& taken)
     return area;
 }
 
-// As near as there is room. In a small tile there may be none; then it covers as little as possible.
+// Moves a text beside the others, as near as there is room. In a small tile there may be none; then it covers
+// as little as possible.
 void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& text)
 {
     const QRectF start = text;
@@ -169,8 +170,8 @@ std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text
     return texts;
 }
 
-// It lies within the rulers, and beside all other texts. One that has to move leaves the points free by which
-// the graphic is dragged.
+// A label lies within the rulers, and beside all other texts. One that has to move leaves the points free by
+// which the graphic is dragged.
 void KeepReadable(const GraphicContext& context, const QPolygonF& points, QRectF& text)
 {
     constexpr double kRuler = 16; // with the frame of the tile
@@ -187,7 +188,7 @@ void KeepReadable(const GraphicContext& context, const QPolygonF& points, QRectF
     MoveBeside(taken, room, text);
 }
 
-// As long as something of the graphic is seen.
+// Texts are kept readable as long as something of the graphic is seen.
 void KeepTextsReadable(const GraphicContext& context, GraphicLayout& layout)
 {
     const QRectF picture = PictureOf(context);
@@ -203,7 +204,7 @@ void KeepTextsReadable(const GraphicContext& context, GraphicLayout& layout)
     }
 }
 
-// To the middle of the nearest side of the label.
+// The line ends at the middle of the label's nearest side.
 QLineF ConnectorTo(const QRectF& label, QPointF anchor)
 {
     if (label.contains(anchor))

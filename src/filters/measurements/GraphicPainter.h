@@ -5,7 +5,7 @@
 
 #include <QLineF>
 
-// In pixels of the picture.
+// Where the parts of a graphic lie, in pixels of the picture.
 struct GraphicLayout
 {
     GraphicFigure figure;
@@ -14,7 +14,7 @@ struct GraphicLayout
     QLineF connector{}; // from the figure to the label; null: none
 };
 GraphicLayout LayOut(const GraphicContext& context, const Graphic& graphic);
-// The texts of those that are laid out afterwards keep clear of these.
+// Notes where the texts of the layout lie: those of graphics that are laid out afterwards keep clear of them.
 void TakePlaces(GraphicContext& context, const GraphicLayout& layout);
 
 enum class GraphicLook
@@ -27,8 +27,8 @@ enum class GraphicLook
 GraphicLayout PaintGraphic(
     QPainter& painter, const GraphicContext& context, const Graphic& graphic, GraphicLook look);
 
-// The two steps of that. Who paints several graphics paints their texts last: the point of another one would
-// hide a digit.
+// The two steps of PaintGraphic. Whoever paints several graphics paints their texts last: the point of
+// another one would hide a digit.
 void PaintFigure(QPainter& painter, const DrawingStyle& style, const Graphic& graphic,
     const GraphicLayout& layout, GraphicLook look);
 void PaintTexts(QPainter& painter, const DrawingStyle& style, const GraphicLayout& layout, GraphicLook look);

@@ -26,7 +26,7 @@ QString SectionName(int number)
     return Numbered(kSectionStart, number);
 }
 
-// Of arrows
+// An entry of arrows, which may lack their label.
 const QString kShowLabel = QStringLiteral("ShowLabel");
 
 bool MayLackLabel(const GraphicKind& kind)
@@ -34,7 +34,7 @@ bool MayLackLabel(const GraphicKind& kind)
     return kind.hasOwnText && kind.points > 0;
 }
 
-// As the file holds it: there every label has a place.
+// The graphic as the file holds it: there every label has a place.
 Graphic Placed(Graphic graphic)
 {
     if (graphic.kind->labelOffset && !HasLabel(graphic))
@@ -44,7 +44,7 @@ Graphic Placed(Graphic graphic)
     return graphic;
 }
 
-// One that is the same in any language of the user.
+// What of the graphic is the same in any language of the user.
 Graphic WithoutResult(const Graphic& graphic)
 {
     Graphic stored = Placed(graphic);

@@ -16,7 +16,7 @@ public:
         IViewPort& viewPort, QPointF middle, const QString& text, std::function<void(const QString&)> accept);
     ~TLabelEditor() override; // its tile may go first
 
-    // Before images go: what is being written stays with them.
+    // Called before images go, so that what is being written stays with them.
     static void EndAll();
 
 protected:

@@ -35,8 +35,8 @@ private:
 
 std::shared_ptr<TMeasurementsFS> FindMeasurements(const IViewItem& view);
 
-// Of a pixel of the shown frame, in millimetres: as the user has calibrated the view, else as the image says.
-// Empty when unknown.
+// The size of a pixel of the shown frame, in millimetres: as the user has calibrated the view, else as the
+// image says. Empty when unknown.
 QSizeF PixelSizeOf(const IViewItem& view);
 
 // The picture of the view as a graphic sees it that belongs to the frame, or to all frames.

@@ -72,7 +72,7 @@ std::optional<FoundGraphic> FindGraphicAt(const std::shared_ptr<IViewItem>& view
     return {};
 }
 
-// As one sees it that is drawn after so many others.
+// The picture as a graphic finds it that is drawn after so many others.
 GraphicContext ContextBehind(IViewItem& view, const MeasurementValues& values, std::size_t count)
 {
     GraphicContext context = MakeGraphicContext(view, values.calibration);
@@ -146,7 +146,7 @@ void Select(IViewItem& view, std::optional<std::size_t> index)
         EditHand(view, [&](MeasurementValues& values) { values.selected = index; });
 }
 
-// Of a film it belongs to the frame that is shown.
+// On a film the graphic belongs to the frame that is shown.
 Graphic BeginGraphic(const GraphicKind* kind, const QStringList& details, const IViewItem& view)
 {
     const auto image = view.GetImageItem();
@@ -176,7 +176,7 @@ Graphic TakeUp(const GraphicContext& context, Graphic graphic, const GraphicHit&
     return graphic;
 }
 
-// The user went back to the first of several points.
+// Whether the user went back to the first of several points.
 bool IsClosedBy(const GraphicContext& context, const Graphic& begun, QPoint position)
 {
     if (begun.points.size() < 4)
@@ -431,7 +431,7 @@ void TMeasurementTool::Finish(IViewPort& viewPort, Graphic graphic)
         EditText(viewPort, *values.graphics[*values.selected].label, values.selected);
 }
 
-// It stays on the screen until the receiver is done with it.
+// The graphic stays on the screen until the receiver is done with it.
 void TMeasurementTool::HandOver(IViewPort& viewPort, Graphic graphic, const Receiver& receiver)
 {
     const auto view = viewPort.GetViewItem();
@@ -574,7 +574,7 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
     new TLabelEditor(viewPort, view->GetTransformInfo()->ImageToScreen(place), graphic.text, accept);
 }
 
-// For what lies under the pointer.
+// Offers what can be done with the graphic under the pointer.
 void TMeasurementTool::FillMenu(QMenu& menu, IViewPort& viewPort)
 {
     const auto view = viewPort.GetViewItem();

@@ -19,7 +19,7 @@ public:
     // image unless there is a receiver for them.
     void Take(const GraphicKind* kind, const QStringList& details = {}, Receiver receiver = {});
     const GraphicKind* GetKind() const { return m_kind; }
-    // Has a use for a press, or for the pointer, at that point.
+    // Whether the tool has a use for a press, or for the pointer, at that point.
     bool HasUseFor(IViewPort& viewPort, const MouseInput& input) const;
 
     void MouseDown(IViewPort& viewPort, const MouseInput& input) override;
@@ -58,7 +58,7 @@ private:
     void PlacePoint(IViewPort& viewPort, QPoint position);
     void Finish(IViewPort& viewPort, Graphic graphic);
     void HandOver(IViewPort& viewPort, Graphic graphic, const Receiver& receiver);
-    // False: none that takes any number of points is being placed.
+    // False when no graphic is being placed that takes any number of points.
     bool EndOpenGraphic(IViewPort& viewPort);
     void ForgetDraft();
     void MoveTo(IViewPort& viewPort, QPoint position);
@@ -77,10 +77,10 @@ private:
     TCursorSaver m_cursor;
 };
 
-// The user draws or writes on the shown image, or drags something there.
+// Whether the user draws or writes on the shown image, or drags something there.
 bool IsInHand(const IViewItem& view);
 
-// Of the graphics that the view shows; those of other frames stay, and shutters.
+// Whether the view shows graphics that can be deleted: those of other frames stay, and so do shutters.
 bool HasGraphics(const IViewItem& view);
 std::optional<std::size_t> FindSelectedGraphic(const IViewItem& view);
 void DeleteSelectedGraphic(IViewItem& view);

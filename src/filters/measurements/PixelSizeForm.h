@@ -5,5 +5,5 @@
 
 #include <optional>
 
-// In millimetres, 0 or more. Nothing: the user cancelled.
+// The length in millimetres, 0 or more. Nothing when the user cancelled.
 std::optional<double> AskTrueLength(QWidget* parent, double measured);

@@ -15,7 +15,7 @@ const QString kUnknown = QStringLiteral("?");
 
 using NumberText = QString (*)(double);
 
-// In square millimetres and units of the modality.
+// What a region tells: its size in square millimetres, and its values in units of the modality.
 QString RegionText(const GraphicContext& context, double area, const std::optional<ImageRegion>& region,
     NumberText writeNumber)
 {
@@ -48,7 +48,7 @@ struct Circle
     double radius;
 };
 
-// While only its middle is placed there is none.
+// There is no circle while only its middle is placed.
 std::optional<Circle> CircleOf(const GraphicContext& context, const Graphic& graphic)
 {
     if (graphic.points.size() < 2)

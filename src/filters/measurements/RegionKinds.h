@@ -3,7 +3,7 @@
 
 #include "filters/measurements/Graphic.h"
 
-// They tell their size and the values in it.
+// These regions tell their size and the values in it.
 GraphicFigure DrawArea(const GraphicContext& context, const Graphic& graphic);
 GraphicFigure DrawDensityCircle(const GraphicContext& context, const Graphic& graphic);
 

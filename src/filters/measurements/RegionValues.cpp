@@ -10,7 +10,7 @@ constexpr int kSignedOffset = 32768; // signed values are kept raised by it
 
 using Words = std::span<const std::uint16_t>;
 
-// Of words as the buffer holds them.
+// Adds up words as the buffer holds them.
 class WordSums
 {
 public:

@@ -10,7 +10,7 @@
 
 class IImageItem;
 
-// In pixels of the image from its top left corner.
+// A part of an image, in pixels from its top left corner.
 struct ImageRegion
 {
     QRectF bounds;
@@ -21,7 +21,7 @@ struct ImageRegion
 ImageRegion PolygonRegion(const QPolygonF& polygon); // what lies inside an odd number of loops
 ImageRegion EllipseRegion(QPointF centre, QSizeF radii);
 
-// Of stored values.
+// What the stored values of a region add up to.
 struct ValueSums
 {
     std::int64_t count = 0;
@@ -33,6 +33,6 @@ struct ValueSums
     double Deviation() const; // of a sample; 0 for less than two values
 };
 
-// Of all pixels whose middle lies in the region, without padding. Nothing for colours, and while the pixels
-// aren't in memory. Any thread.
+// The sums over all pixels whose middle lies in the region, without padding. Nothing for colours, and while
+// the pixels aren't in memory. Any thread.
 std::optional<ValueSums> SumValues(IImageItem& image, int frame, const ImageRegion& region);

@@ -12,7 +12,8 @@ bool IsShutter(const Graphic& graphic)
     return graphic.kind == ShutterKind() && graphic.points.size() == 2;
 }
 
-// What it leaves free of the picture. At a high zoom its corners lie farther away than whole numbers reach.
+// What the shutter leaves free of the picture. At a high zoom its corners lie farther away than whole numbers
+// reach.
 QRect FreePart(const TTransformInfo& transform, const Graphic& shutter, const QRect& picture)
 {
     const QRectF shown =

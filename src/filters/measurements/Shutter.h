@@ -7,7 +7,7 @@
 class QImage;
 class TTransformInfo;
 
-// Of the table of kinds. The user drags its edges; only its own command removes it.
+// A row of the table of kinds. The user drags the edges of a shutter; only its own command removes it.
 const GraphicKind* ShutterKind();
 GraphicFigure DrawRectangle(const GraphicContext& context, const Graphic& graphic);
 void PutCornersInOrder(const GraphicContext& context, Graphic& graphic); // the upper left one is the first
@@ -21,7 +21,7 @@ QRect FindUncovered(const IViewItem& view, const TTransformInfo& transform, cons
 // Blackens all of the view's picture outside its shutters.
 void CoverOutsideShutters(const IViewItem& view, QImage& picture);
 
-// Does so also while measurements are switched off or the images play.
+// Blackens what lies outside the shutters, also while measurements are switched off or the images play.
 class TShutterFilter : public TFilter
 {
 public:

@@ -20,7 +20,7 @@ std::size_t NumberOf(const Graphic& graphic)
     return 0;
 }
 
-// By which a stretch must move to lie within 0 and the length; its start counts when it is longer.
+// How far a stretch must move to lie within 0 and the length; its start counts when it is longer.
 double MoveInto(double start, double end, double length)
 {
     return start < 0 ? -start : end > length ? std::max(length - end, -start) : 0;

@@ -3,7 +3,7 @@
 
 #include "filters/measurements/Graphic.h"
 
-// In the order of their numbers in files.
+// The markers in the order of their numbers in files.
 enum class SideMarker
 {
     Left,
@@ -14,7 +14,7 @@ enum class SideMarker
     RightHind
 };
 
-// With which the measuring tool places that marker.
+// The kind with which the measuring tool places that marker.
 const GraphicKind* SideMarkerKind();
 QStringList SideMarkerDetails(SideMarker marker);
 

@@ -16,8 +16,8 @@ public:
     using Word = std::uint64_t;
 
     explicit BitPicture(QSize size);
-    // From bits that follow each other without gaps, the lowest of each byte first. What the bytes lack stays
-    // empty.
+    // Takes bits that follow each other without gaps, the lowest of each byte first. What the bytes lack
+    // stays empty.
     BitPicture(QSize size, QByteArrayView bytes, std::int64_t firstBit);
 
     QSize GetSize() const { return m_size; }
@@ -31,8 +31,9 @@ public:
             << column % kWordBits;
     }
 
-    // Makes all those pixels of the screen white that show a set one. Its first pixel lies at that pixel of
-    // the image. Where several meet on one pixel of the screen, one set is enough: thin lines don't break up.
+    // Makes all pixels of the screen white that show a set pixel. The picture's first pixel lies at that
+    // place of the image. Where several meet on one pixel of the screen, one set is enough: thin lines don't
+    // break up.
     void Draw(QImage& screen, const TTransformInfo& transform, QPoint place) const;
 
 private:

@@ -12,7 +12,7 @@ struct ImageOverlayValues
 };
 using TImgOverlayFS = TValueSetting<ImageOverlayValues>;
 
-// In white over the image. An inactive setting hides them in one view.
+// Draws the planes in white over the image. An inactive setting hides them in one view.
 class TImgOverlayFilter : public TFilter
 {
 public:

@@ -21,7 +21,7 @@ std::optional<QPointF> FirstVisiblePoint(const QLineF& line, const QRectF& pictu
     return first <= last ? std::optional(line.pointAt(first)) : std::nullopt;
 }
 
-// Around a point, yet whole inside the room.
+// The label lies around the point, yet whole inside the room.
 QRectF PlaceLabel(QPointF point, QSizeF label, const QRectF& room)
 {
     const QPointF corner = point - QPointF(label.width(), label.height()) / 2;

@@ -10,7 +10,7 @@
 
 namespace {
 
-// For machines that give every series a frame of reference of its own.
+// A setting for machines that give every series a frame of reference of its own.
 bool IgnoresFrameOfReference()
 {
     return QFile::exists(DataPath(kGlobalDataIni))
@@ -67,7 +67,7 @@ std::vector<ScoutLine> MakeScoutLines(const SliceFrame& shown, const std::vector
         if (!line)
             continue;
         const int number = image.IsMultiFrame() ? slice.frame + 1 : image.GetInstanceNumber();
-        // At alternate ends, so that the labels of neighbours don't cover each other.
+        // Labels stand at alternate ends, so that those of neighbours don't cover each other.
         lines.push_back({number % 2 ? *line : QLineF(line->p2(), line->p1()),
             isFocused ? config.FocusedLineColor : config.LineColor, LabelOf(slice, number)});
     }

@@ -4,7 +4,7 @@
 #include "filters/scout/ScoutFilter.h"
 #include "filters/scout/StackEnds.h"
 
-// May be drawn as a line on views of other series.
+// A slice that may be drawn as a line on views of other series.
 struct CuttingSlice
 {
     SliceFrame slice;
@@ -13,8 +13,8 @@ struct CuttingSlice
 
 SliceFrame SliceOf(const std::shared_ptr<IViewItem>& view); // without image for null
 
-// The lines of those that belong to the same patient and study and lie in the same space.
+// The lines of the slices that belong to the same patient and study and lie in the same space.
 std::vector<ScoutLine> MakeScoutLines(const SliceFrame& shown, const std::vector<CuttingSlice>& slices);
-// Repaints the view when it had others.
+// Gives the view these lines, and repaints it when it had others.
 void ShowScoutLines(
     const std::shared_ptr<TScoutFilter>& filter, IViewItem& view, std::vector<ScoutLine> lines);

@@ -24,7 +24,7 @@ std::optional<int> SeriesNumberOf(const TSeries& series)
     return isNumber ? std::optional(number) : std::nullopt;
 }
 
-// Usually that of the localizer.
+// The lowest number is usually that of the localizer.
 std::optional<int> LowestSeriesNumber(const TStudy& study)
 {
     std::optional<int> lowest;

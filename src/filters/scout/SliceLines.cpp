@@ -7,7 +7,8 @@ namespace {
 // Sine of an angle that two parallel slices may have by the rounding of their headers.
 constexpr double kParallel = 1e-4;
 
-// The one of both sides of a corner that the line passes, as a part of the way from one corner to the next.
+// Where the way from one corner to the next passes the plane, as a part of that way. The corners are given by
+// their distance from the plane. Nothing when both lie on one side.
 std::optional<double> CrossingOf(double from, double to, double length)
 {
     if (std::abs(to - from) <= kParallel * length)

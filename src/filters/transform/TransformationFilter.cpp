@@ -38,7 +38,8 @@ QSizeF WholeOf(const TransformationValues& values, QSizeF shape, QSizeF spacing)
     return values.room.isEmpty() || pixel <= 0 ? shape : values.room / pixel;
 }
 
-// As rulers measure. Those pictures that were made of one source keep its scale, though.
+// The size of a pixel as rulers tell it. Pictures that were made of one source keep the scale of that,
+// though.
 QSizeF SpacingOf(const IViewItem& view)
 {
     const auto image = view.GetImageItem();

@@ -26,8 +26,8 @@ public:
     void ZoomIn(IViewItem& view);         // by a tenth of the whole image
     void ZoomOut(IViewItem& view);
     void ZoomToFit(IViewItem& view); // one image pixel on one screen pixel
-    // As large as the patient. False: pixel for pixel, since the size of the screen or of the pixels isn't
-    // known.
+    // Shows the image as large as the patient. When the size of the screen or of the pixels isn't known, it
+    // is shown pixel for pixel, and the answer is false.
     bool ZoomToRealSize(IViewItem& view);
 
 private:
@@ -43,5 +43,6 @@ TTransformInfo PlaceInView(const IViewItem& view, const TransformationValues& va
 // How far a frame must be stretched in each direction to show its pixels in their true shape.
 QPointF GetPixelAspect(IImageItem& image, int frame);
 
-// In image pixels, without the margins of a picture that was made of others. It lies in the middle.
+// The size of what the image shows, in its pixels: without the margins of a picture that was made of others,
+// whose content lies in the middle.
 QSizeF GetContentSize(IImageItem& image);

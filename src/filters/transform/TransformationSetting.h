@@ -21,12 +21,12 @@ struct TransformationValues
     double zoomFactor = 1; // 1 shows the whole image
     QPointF centre{};      // pan, in image pixels from the middle of the image, or from where it leans
     Orientation orientation{};
-    // Of images that are hung side by side, set by whoever places them
+    // How an image lies that hangs beside another; set by whoever places them
     Lean lean = Lean::None;
     QSizeF room{};         // millimetres across and down the screen that zoom 1 shows; empty: the whole image
     bool isChosen = false; // by the user, for every image that has the setting
     bool preview = false;  // a drag is going on: quick before beautiful
-    // For enlarged images. Previews are interpolated as colours.
+    // How images are enlarged. Previews are interpolated as colours.
     Interpolation greyInterpolation = Interpolation::Bicubic;
     Interpolation colourInterpolation = Interpolation::Bilinear;
 

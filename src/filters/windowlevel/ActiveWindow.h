@@ -6,7 +6,7 @@
 // Null when the view has none, as colour images.
 std::shared_ptr<TWindowLevelFS> FindWindowLevel(const std::shared_ptr<IViewItem>& view);
 
-// A table of the image takes the place of window and curve.
+// Whether a table of the image takes the place of window and curve.
 bool UsesTable(const IViewItem& view);
 
 // Changes the active view and those of the scope that the user chose. Without an active grey image nothing

@@ -41,7 +41,7 @@ QString NameOfPreset(int index)
     return index < std::ssize(presets) ? presets[index].caption : QString();
 }
 
-// Where function keys hang mammograms.
+// On mammograms the function keys choose how they are hung.
 bool IsMammogram(const CommandContext& context)
 {
     const auto image = context.view ? context.view->GetImageItem() : nullptr;

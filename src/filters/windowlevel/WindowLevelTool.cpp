@@ -6,7 +6,7 @@
 
 namespace {
 
-// In units of the modality
+// The largest value that the pixels can stand for, in units of the modality.
 double HighestValue(const IImageItem& image, const Rescale& rescale)
 {
     const int lowest = image.GetPixelDescription().isSigned ? std::numeric_limits<std::int16_t>::min() : 0;
