@@ -1,9 +1,9 @@
 // What the room of the viewer brings to the program.
 #pragma once
 
-// The cross on planes through a volume. Before RegisterFilters: what is measured on a plane lies over its
-// cross, and gets the mouse first.
+// Adds the cross on planes through a volume. To be called before RegisterFilters: what is measured on a plane
+// lies over its cross, and gets the mouse first.
 void RegisterPlanes();
 
-// Its commands and panels.
+// Adds the commands and panels of the viewer.
 void RegisterViewerCommands();

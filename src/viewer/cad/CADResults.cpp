@@ -18,7 +18,7 @@ constexpr QLatin1String kCADReport("1.2.840.10008.5.1.4.1.1.88.50");
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
-// Those that are still loaded.
+// The images that are still loaded.
 Instances TakeLoaded(std::vector<std::weak_ptr<TInstance>>& known)
 {
     Instances loaded;
@@ -29,7 +29,7 @@ Instances TakeLoaded(std::vector<std::weak_ptr<TInstance>>& known)
     return loaded;
 }
 
-// Read once, and kept with the item.
+// A report is read once, and kept with its item.
 CADReportPtr ReportOf(IDataItem& item)
 {
     const std::any link = item.GetOwnerLink();
@@ -45,7 +45,7 @@ QSizeF SizeOf(const TDataset& image)
     return QSizeF(image.GetInt(tag::Columns), image.GetInt(tag::Rows));
 }
 
-// Nothing when there is none that fits.
+// Nothing when no turn fits.
 std::optional<Orientation> TurnBetween(const PatientAxes& before, const PatientAxes& now)
 {
     std::optional<Orientation> turn;
@@ -76,7 +76,8 @@ bool IsKnown(const PatientAxes& axes)
     return axes.row.Dot(axes.row) > 0;
 }
 
-// By itself where it is loaded, by the report, or by the image that was made from it.
+// An image that is loaded tells this itself; of others the report may tell it, or the image that was made
+// from it.
 SeenImage ReadSeenImage(const TDataset& source, const CADReportedImage& reported, const TDataset* analysed)
 {
     TDataset told;

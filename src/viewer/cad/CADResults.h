@@ -12,7 +12,8 @@ using FindDataset = std::function<const TDataset*(const QString& sopInstanceUID)
 CADReportedImagePtr FindResult(
     const CADReport& report, IDataItem& mammogram, const FindDataset& findLoaded = {});
 
-// In whatever order they come and go. Of several reports about an image the latest counts. Main thread only.
+// Reports and mammograms may come and go in any order. Of several reports about an image the latest counts.
+// Main thread only.
 class TCADResults : public IRegisteredInterface,
                     private IDataContainerEvents,
                     private IConfigChangeNotification

@@ -62,7 +62,7 @@ TCyclopusForm::TCyclopusForm(QWidget* parent)
     UpdateControls();
 }
 
-// With which the user marks what he has found himself.
+// Tools with which the user marks what he has found himself.
 QWidget* TCyclopusForm::MakeTools()
 {
     auto* row = new QWidget(this);

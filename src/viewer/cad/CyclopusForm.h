@@ -11,7 +11,8 @@ class QLabel;
 class QCheckBox;
 class QSlider;
 
-// Shows and hides the marks, and those that are less likely. Both hold for all windows.
+// Shows and hides the marks of findings, and leaves out those that are less likely. Both hold for all
+// windows.
 class TCyclopusForm : public TExtForm, private IFilterEvents, private IConfigChangeNotification
 {
 public:

@@ -94,7 +94,7 @@ void Show(const TInstance& instance, ISeriesArea* area, const Settings& settings
     connection->GetSeriesArea()->ShowView(0);
 }
 
-// Of a scan that isn't stored yet the cut may take the place.
+// Whether the cut may take the place of its source, which only a scan allows that isn't stored yet.
 bool MayReplace(const IDataItem& item)
 {
     return !item.GetLoaded() && item.GetOptions().testFlag(DataItemOption::Scanned);

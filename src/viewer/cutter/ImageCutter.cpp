@@ -129,7 +129,7 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
     image.SetString(tag::RescaleType, source.GetString(tag::RescaleType, QStringLiteral("US")));
 }
 
-// Numbers that count columns and rows in turn, or only one of both.
+// Moves numbers that count columns and rows in turn, or only one of both.
 void MoveNumbers(TDataset& image, DicomTag tag, std::initializer_list<int> by)
 {
     TElement* element = image.Find(tag);
@@ -184,7 +184,7 @@ QByteArray SeparatePairs(const QByteArray& pairs, std::int64_t pixels)
     return separate;
 }
 
-// Of each row, and of each plane when the colours lie apart.
+// Cuts the part out of each row, and out of each plane when the colours lie apart.
 QByteArray CutRows(const QByteArray& frame, const PixelDescription& pixels, const QRect& part)
 {
     const bool hasPlanes = pixels.samplesPerPixel > 1 && pixels.planarConfiguration == 1;

@@ -20,7 +20,7 @@ constexpr int kLongestSide = 10'000;
 constexpr float kLeastZoom = 0.2F;
 constexpr float kMostZoom = 5;
 
-// Its pixels without copying them: they are many on a film.
+// The picture uses the buffer's own pixels: to copy those of a film would take long.
 QImage KeepPicture(const std::shared_ptr<IBitmapBuffer>& buffer)
 {
     using Holder = std::shared_ptr<IBitmapBuffer>;
@@ -75,7 +75,7 @@ void ChangeValues(const std::shared_ptr<Setting>& setting, Change change)
     setting->SetValues(values);
 }
 
-// Of a picture that was made of others, without its margins.
+// What a picture shows that was made of others, without its margins, in millimetres. Empty for other images.
 QSizeF RoomOf(const IViewItem& view)
 {
     const auto image = view.GetImageItem();

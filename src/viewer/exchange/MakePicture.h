@@ -24,9 +24,9 @@ QSize GetPictureSize(const IViewItem& view, const BitmapExportOptions& options =
 QImage MakePicture(const std::shared_ptr<IViewItem>& view, const BitmapExportOptions& options,
     std::optional<int> frame = {});
 
-// A copy (TViewItemCloner) with all its settings and drawings, as large as it is needed. By the resolution
-// letters and lines grow: at kMonitorDPI they have the size of the screen. Any thread; pixels that weren't in
-// memory don't stay there. Raises when it can't be rendered.
+// Renders a copy (TViewItemCloner) with all its settings and drawings, as large as it is needed. By the
+// resolution letters and lines grow: at kMonitorDPI they have the size of the screen. Any thread; pixels that
+// weren't in memory don't stay there. Raises when it can't be rendered.
 QImage RenderCopy(IViewItem& copy, QSize size, int dpi);
 // The same of all its image, whatever part of it the copy shows. Texts are as large as MakePicture has them.
 QImage RenderWhole(IViewItem& copy, QSize size);

@@ -20,8 +20,8 @@ StitchingChoice ChooseForStitching(const std::vector<std::shared_ptr<IViewItem>>
 // Starts the program with these arguments. The viewer windows take no input until it has ended; nobody waits.
 void RunWhileWindowsWait(const QString& program, const QStringList& arguments);
 
-// It ends with the workstation, and what the user does there with it.
+// The running program, which ends with the workstation, and what the user does there with it.
 std::shared_ptr<IUnfinishedWork> UnfinishedStitching();
 
-// Gives it the selected radiographs, or all that are on the screen.
+// Gives the program the selected radiographs, or all that are on the screen.
 void StitchImages();

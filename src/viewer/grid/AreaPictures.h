@@ -17,7 +17,7 @@ public:
 
     // The list stays the same as long as the object lives.
     virtual const std::vector<std::shared_ptr<IViewItem>>& GetViews() const = 0;
-    // By wheel or key, as from image to image.
+    // Goes on from a picture as wheel and keys go from image to image.
     virtual void Page(IViewItem& view, int steps) = 0;
     virtual void ShowPoint(const Vector3& point) = 0; // of the patient
     // The mouse is over one of them, without a button.

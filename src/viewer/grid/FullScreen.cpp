@@ -111,7 +111,7 @@ void TFullScreen::ActiveViewPortChanged(IViewPort*, IViewPort*)
         QMetaObject::invokeMethod(this, hideWhenOver, Qt::QueuedConnection);
 }
 
-// There is nothing to see any more, or the user's keys belong to an image that lies behind.
+// Whether there is nothing to see any more, or the user's keys belong to an image that lies behind.
 bool TFullScreen::IsOver() const
 {
     const auto gui = FindService<IGUIManager>();

@@ -20,7 +20,7 @@ public:
 
     // Nothing happens while one is shown.
     void ShowViewPort(TViewPort& viewPort);
-    // Its area is about to part with it. Nothing happens when it is where it belongs.
+    // Puts the viewport back before its area parts with it. Nothing happens when it is where it belongs.
     static void GiveBack(const TViewPort& viewPort);
 
 protected:

@@ -56,7 +56,7 @@ int ConfiguredCenter()
     return center;
 }
 
-// On the desktop; nothing when the rectangle lies on one monitor.
+// Where two monitors meet on the desktop; nothing when the rectangle lies on one monitor.
 std::optional<int> FindBoundary(const QRect& onDesktop)
 {
     if (const int center = ConfiguredCenter())

@@ -7,7 +7,7 @@
 
 namespace {
 
-// Of pixels of the image; those beside it don't count.
+// The range of the values in a rectangle of the image; what lies beside the image doesn't count.
 std::optional<PixelRange> RangeOf(const IViewItem& view, const QRect& pixels)
 {
     const auto image = view.GetImageItem();

@@ -17,10 +17,10 @@ public:
 
     TRightButton(Event press, Event click);
 
-    // True: the press waits here.
+    // True when the press waits here.
     bool TakesPress(const MouseInput& input);
     void Move(const MouseInput& input);
-    // True: it was a click.
+    // True when it was a click.
     bool TakesRelease(const MouseInput& input);
 
 private:

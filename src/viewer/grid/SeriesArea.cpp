@@ -184,7 +184,7 @@ void TSeriesArea::ViewRemoved(int index)
     RebuildSoon(); // also for images out of sight: others may show where they lie
 }
 
-// The active view stays on the screen, and active; when it went, the place in the series.
+// The active view stays on the screen, and active. When it went, the area keeps its place in the series.
 void TSeriesArea::ViewsChanged()
 {
     const auto series = m_connection ? m_connection->GetSeries() : nullptr;
@@ -415,7 +415,7 @@ void TSeriesArea::AddViewPort()
     viewPort->show();
 }
 
-// It may be one that is handling an event right now.
+// The viewport may be handling an event right now, so it is deleted later.
 void TSeriesArea::RemoveViewPort()
 {
     TViewPort* const viewPort = m_viewPorts.back();
@@ -555,7 +555,7 @@ void TSeriesArea::ScrollToIndex(int index)
         SetActiveViewPort(GetViewPort(index - m_position));
 }
 
-// From the active view to another one; at the ends of the series to the last one there is.
+// Goes from the active view to another one; at the ends of the series to the last one there is.
 void TSeriesArea::StepActive(int views)
 {
     const IViewPort* active = ActiveViewPort();

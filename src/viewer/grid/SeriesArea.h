@@ -74,12 +74,12 @@ public:
     // Brings a view onto the screen; it becomes the active one when the user works in this area.
     void ScrollToIndex(int index);
     void ShowFrame(IViewItem& film, int frame);
-    // By images of the stack, as the user does it: series that scroll together follow. Beyond its end it
-    // stays there, or goes on at the other one.
+    // Moves by images of the stack, as the user does it: series that scroll together follow. Beyond its end
+    // it stays there, or goes on at the other one.
     void MoveThroughStack(int images, bool wraps = false);
     void MoveToImage(int index);
-    // As another series moved. What goes beyond the end, or is less than a row of tiles, counts when that one
-    // goes on, until the user moves this one.
+    // Moves as another series has moved. What goes beyond the end, or is less than a row of tiles, counts
+    // when that one goes on, until the user moves this one.
     void FollowBy(int images);
     void ForgetExcess() { m_excess = 0; }
 
@@ -91,7 +91,7 @@ public:
     // they were. They end, too, when the area gets another series or none.
     void ShowPictures(std::shared_ptr<IAreaPictures> pictures, QSize tiles = {1, 1});
     const std::shared_ptr<IAreaPictures>& GetPictures() const { return m_pictures; }
-    // Of what is drawn on them.
+    // The resolution for what is drawn on the images.
     void SetDPI(int dpi);
 
     void MouseDown(IViewPort& sender, const MouseInput& input) override;

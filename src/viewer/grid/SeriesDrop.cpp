@@ -26,7 +26,7 @@ QStringList LocalFiles(const QMimeData& data)
     return files;
 }
 
-// Keys mean something in one run of the program only.
+// Marks a drag with this run of the program: in another run its keys mean other images.
 QByteArray ThisRun()
 {
     return QByteArray::number(QCoreApplication::applicationPid()) + ' ';

@@ -14,7 +14,7 @@
 
 namespace {
 
-// Of the area that the user works in; -1 when that is elsewhere.
+// The index of the area that the user works in; -1 when he works elsewhere.
 int IndexOfActive(const std::vector<TSeriesArea*>& areas)
 {
     const auto gui = FindService<IGUIManager>();
@@ -168,7 +168,7 @@ void TSeriesGrid::AddSeriesArea()
     area->show();
 }
 
-// It may be one that is handling an event right now.
+// The area may be handling an event right now, so it is deleted later.
 void TSeriesGrid::RemoveSeriesArea(int index)
 {
     TSeriesArea* const area = m_areas[index];

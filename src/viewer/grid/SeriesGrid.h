@@ -30,7 +30,7 @@ public:
     const TSimpleLayout& GetLayout() const { return m_layout; }
     void ClearAll() override;
 
-    // Or to the one before; the last and the first are neighbours.
+    // Goes to the next area, or to the one before; the last and the first are neighbours.
     void FocusNextSeriesArea(bool forward = true);
 
 protected:

@@ -75,7 +75,8 @@ void LayOutMammography(ISeriesGrid& grid)
         helper->EndMammoLayout();
 }
 
-// Right breast on the left, oblique views first. Null for unknown views, which have no place of their own.
+// Where a mammogram hangs: right breast on the left, oblique views first. Null for unknown views, which have
+// no place of their own.
 ISeriesArea* AreaOfView(const ISeriesGrid& grid, int view)
 {
     const int area = 4 - view;
@@ -120,7 +121,7 @@ const TLayoutManager* FindLayoutManager()
     return window ? TLayoutManager::Find(*window) : nullptr;
 }
 
-// By the layout that the window follows; nothing when it has no say about the series.
+// The place of the series in the layout that the window follows; nothing when the layout has no say about it.
 std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage)
 {
     const TLayoutManager* manager = FindLayoutManager();
@@ -233,7 +234,7 @@ bool TSeriesPlacement::LayOut(const IImageItem& image)
     ISeriesGrid* grid = LoadingGrid();
     if (!grid || !HangsByView(image))
         return false;
-    // Those that hang already stay what they are to each other.
+    // Mammograms that hang already stay what they are to each other.
     const TMammographyHelper* helper = MammographyOf(*grid);
     if (!helper || !helper->HasPairs())
         LayOutMammography(*grid);

@@ -19,10 +19,10 @@ public:
     void ShowDocument(const std::shared_ptr<IDataItem>& document) override;
 };
 
-// The series has something to show other than MR localizers.
+// Whether the series has something to show other than MR localizers.
 bool HasImages(const TSeries& series);
 
-// One image in each area.
+// Divides the window into so many areas, with one image in each.
 void DivideGrid(ISeriesGrid& grid, int columns, int rows);
 
 // Shows the patient's series, counted over all studies, from the given one on in the areas that are free.

@@ -8,7 +8,7 @@ constexpr double kDash = 2;
 constexpr double kDot = 0.5;
 constexpr double kGap = 0.75;
 
-// In millimetres for the thinnest pens; empty for lines without dashes.
+// The lengths of dashes and gaps, in millimetres for the thinnest pens; empty for lines without dashes.
 QList<qreal> PatternOf(Qt::PenStyle style)
 {
     switch (style) {

@@ -36,7 +36,7 @@ public:
     QCursor GetCursor() const override { return cursor(); }
     IUserEventsObserver& GetUserEvents() override { return m_events; }
 
-    // As long as the viewport lives.
+    // Gives the listener the input as long as the viewport lives.
     void SendInputTo(IUserEvents* listener, UserEventKinds kinds);
     // Leaves its area and its view; it may live on while an event of it is being handled.
     void Detach();

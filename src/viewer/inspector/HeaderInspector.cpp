@@ -39,7 +39,7 @@ public:
     void setModelData(QWidget*, QAbstractItemModel*, const QModelIndex&) const override { }
 };
 
-// The next image comes before anybody has read the header of this one. Frames of a film share theirs.
+// Whether the next image comes before anybody has read the header of this one. Frames of a film share theirs.
 bool IsPassing(const IViewItem& view)
 {
     auto* area = dynamic_cast<TSeriesArea*>(view.GetOwner());

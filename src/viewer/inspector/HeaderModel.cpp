@@ -26,7 +26,7 @@ QString TagText(DicomTag tag)
     return QStringLiteral("(%1,%2)").arg(Hex(tag >> 16, 4), Hex(tag & 0xFFFF, 4));
 }
 
-// As few digits as tell the number.
+// The number with as few digits as tell it.
 QString FloatText(const TElement& element, int index)
 {
     const double value = element.GetFloatValue(index);

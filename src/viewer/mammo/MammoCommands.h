@@ -4,5 +4,5 @@
 
 #include <vector>
 
-// For mammograms, while their module is on. Some of their keys choose windows of other images.
+// Commands for mammograms, while their module is on. Some of their keys choose windows of other images.
 std::vector<Command> MammoCommands();

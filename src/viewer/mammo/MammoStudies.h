@@ -10,7 +10,7 @@ class TSeries;
 
 struct MammoStudies
 {
-    // By view, from 1; null where there is none.
+    // The series of each view, from 1; null where there is none.
     using Views = std::array<std::shared_ptr<TSeries>, 5>;
 
     Views current; // of the newest study with mammograms
@@ -21,5 +21,5 @@ struct MammoStudies
 // newest.
 MammoStudies CollectMammograms(const TPatient& patient);
 
-// Of two images of one view: the first one is of a newer study, or rather to be shown.
+// Whether the first of two images of one view is of a newer study, or rather to be shown.
 bool ComesBefore(IImageItem& image, IImageItem& other);

@@ -66,7 +66,7 @@ std::optional<bool> ShowsRightBreast(IImageItem& image)
                                       : std::nullopt;
 }
 
-// In millimetres, as rulers measure; empty when it isn't known.
+// The size of the picture in millimetres, as rulers measure; empty when it isn't known.
 QSizeF SizeOf(const IViewItem& view)
 {
     const auto image = view.GetImageItem();
@@ -306,7 +306,7 @@ const TMammographyHelper::Place* TMammographyHelper::Find(
     return found == places.end() ? nullptr : &*found;
 }
 
-// Two that hung apart may have been enlarged by turns: they begin anew side by side.
+// Two mammograms that hung apart may have been enlarged by turns: they begin anew side by side.
 bool TMammographyHelper::IsUnchanged(const Place& place, const std::vector<Place>& former) const
 {
     const Place* known = Find(former, place);
@@ -316,7 +316,7 @@ bool TMammographyHelper::IsUnchanged(const Place& place, const std::vector<Place
     return !partner || !Find(former, *partner) || known->partner.lock() == place.partner.lock();
 }
 
-// All images of its series lie so, also those that come later.
+// Makes the mammogram lie as its place wants it. All images of its series lie so, also those that come later.
 void TMammographyHelper::Begin(Place& place)
 {
     const auto connection = place.connection.lock();
@@ -331,10 +331,11 @@ void TMammographyHelper::Begin(Place& place)
         values.lean = place.lean;
     });
     if (const auto window = FindSetting<TWindowLevelFS>(ViewOf(place.connection)))
-        place.windowRevision = window->GetUserRevision(); // of earlier days, or of another place
+        // What was chosen before, here or elsewhere, isn't shared
+        place.windowRevision = window->GetUserRevision();
 }
 
-// It hangs there still, but no longer in a pair. What the user has enlarged stays in the middle.
+// The image still hangs there, but no longer in a pair. What the user has enlarged stays in the middle.
 void TMammographyHelper::Release(const Place& place)
 {
     const auto view = ViewOf(place.connection);
@@ -349,7 +350,8 @@ void TMammographyHelper::Release(const Place& place)
         });
 }
 
-// All are shown at one size and whole, however large their detectors were and however they are turned.
+// All mammograms are shown at one size and whole, however large their detectors were and however they are
+// turned.
 void TMammographyHelper::ShareRoom() const
 {
     QSizeF room(0, 0);

@@ -30,10 +30,10 @@ public:
     // The window is divided for something else: what comes takes places of its own again.
     void EndMammoLayout() { m_chosen.reset(); }
 
-    // Some hang in pairs: others come beside them.
+    // Whether some mammograms hang in pairs: others come beside them then.
     bool HasPairs() const { return !m_places.empty(); }
-    // The user has chosen how this patient's mammograms hang. Those that are still being loaded don't take
-    // places of their own then: call Complete.
+    // Whether the user has chosen how this patient's mammograms hang. Those that are still being loaded don't
+    // take places of their own then: call Complete.
     bool IsChosenFor(int patientKey) const;
     // Hangs what has come since, as soon as it is filed.
     void Complete();

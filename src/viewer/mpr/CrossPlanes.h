@@ -5,7 +5,7 @@
 
 #include <array>
 
-// Seen from the feet, from the left, and from the front.
+// The planes as they are seen from the feet, from the left, and from the front.
 enum class PlaneKind
 {
     Axial,
@@ -14,7 +14,7 @@ enum class PlaneKind
 };
 inline constexpr std::array kPlaneKinds = {PlaneKind::Axial, PlaneKind::Sagittal, PlaneKind::Coronal};
 
-// At right angles to each other, through one point.
+// Three planes at right angles to each other, through one point.
 class CrossPlanes
 {
 public:
@@ -23,7 +23,7 @@ public:
         Vector3 row; // to the right on the picture
         Vector3 column;
 
-        // Away from who looks at the picture.
+        // Points away from whoever looks at the picture.
         Vector3 Normal() const { return row.Cross(column); }
         friend bool operator==(const Axes&, const Axes&) = default;
     };

@@ -44,7 +44,7 @@ std::vector<std::shared_ptr<IImageItem>> ImagesOf(const TSeries& series)
     return images;
 }
 
-// From the first to the last image, as the user pages through them.
+// The direction from the first to the last image, as the user pages through them.
 Vector3 OrderOf(const TViewsList::Items& views)
 {
     const auto placeOf = [](const std::shared_ptr<IViewItem>& view) {

@@ -16,7 +16,7 @@ public:
     // A square picture.
     TMPRImageObject(std::shared_ptr<const Volume> volume, IImageItem& source, int side);
 
-    // Its views must be rendered anew.
+    // The views of the plane must be rendered anew then.
     void SetPlane(const ImagePlane& plane);
     ImagePlane GetPlane() const;
 

@@ -48,7 +48,7 @@ void Adjust(const IViewItem& view, std::string_view filter, Change change)
         EditValues(*setting, nullptr, [&](auto& current) { current = values; });
 }
 
-// A press there goes to the tool that the user picked, or to a measurement.
+// Whether a press there goes to the tool that the user picked, or to a measurement.
 bool IsForOthers(IViewPort& viewPort, MouseInput press)
 {
     press.button = Qt::LeftButton;
@@ -267,7 +267,7 @@ void TMPRInstance::FilterChanged(const std::shared_ptr<IFilterSetting>& setting)
         ShareRoom();
 }
 
-// All have one scale, also when the user turns the picture of one of them.
+// All planes have one scale, also when the user turns the picture of one of them.
 void TMPRInstance::ShareRoom()
 {
     QSizeF onScreen(0, 0);

@@ -24,14 +24,15 @@ public:
     TMPRInstance(std::shared_ptr<const Volume> volume, const IViewItem& source, const Vector3& order);
 
     const std::vector<std::shared_ptr<IViewItem>>& GetViews() const override { return m_views; }
-    // By one voxel a step: away from who looks at it, or as the series goes where it lies as its images do.
+    // Moves the plane by one voxel a step: away from whoever looks at it, or in the order of the images where
+    // it lies as they do.
     void Page(IViewItem& view, int steps) override;
     void ShowPoint(const Vector3& point) override;
     void PointAt(IViewPort& viewPort, const MouseInput& input) override;
     void PointAway() override;
     void End() override;
 
-    // As they were in the beginning: planes, zoom and pan.
+    // Brings back planes, zoom and pan as they were in the beginning.
     void ResetMPR();
 
     CrossHandle FindHandle(const IViewItem& view, QPoint position) const;

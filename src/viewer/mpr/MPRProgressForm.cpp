@@ -156,7 +156,7 @@ void TfrmMPRProgress::accept()
     });
 }
 
-// In the worker's thread, which ends before the dialog does.
+// Runs in the worker's thread, which ends before the dialog does.
 void TfrmMPRProgress::Build(const StackRange& range, const std::stop_token& stop)
 {
     const auto tell = [self = QPointer(this)](auto call) {

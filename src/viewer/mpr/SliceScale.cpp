@@ -41,7 +41,7 @@ void TSliceScale::paintEvent(QPaintEvent*)
     painter.fillRect(
         QRectF(xOf(m_from), scale.top(), xOf(m_to) - xOf(m_from), scale.height()), palette().highlight());
 
-    // Those of a long stack run into each other: faint ones let the chosen part shine through.
+    // The ticks of a long stack run into each other: faint ones let the chosen part shine through.
     constexpr double kRoom = 4; // pixels for each
     const double opacity = std::clamp(scale.width() / (kRoom * std::ssize(m_places)), 0.3, 1.0);
     painter.setRenderHint(QPainter::Antialiasing, false);
@@ -87,7 +87,7 @@ void TSliceScale::mouseMoveEvent(QMouseEvent* event)
         MoveEnd(PlaceAt(event->position().x()));
 }
 
-// From slice to slice; up and down choose the end.
+// Left and right move an end of the range from slice to slice; up and down choose the end.
 void TSliceScale::keyPressEvent(QKeyEvent* event)
 {
     constexpr double kSame = 1e-9;

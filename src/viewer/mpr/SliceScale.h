@@ -34,5 +34,5 @@ private:
     std::vector<double> m_places; // of the slices, 0 to 1
     double m_from = 0;
     double m_to = 1;
-    bool m_isUpperEnd = false; // that moves
+    bool m_isUpperEnd = false; // which end of the range the user moves
 };

@@ -9,12 +9,12 @@ struct StackSlice
     double position = 0; // millimetres from the first slice, along the normal
 };
 
-// By position, each place once.
+// Slices by position, each place once.
 using SliceStack = std::vector<StackSlice>;
 
-// Those that lie as the reference does, in its frame of reference, beside and behind it. Where a place was
-// scanned several times, as for time points or echoes, the one of the reference's run. Less than two slices:
-// they are no block.
+// The slices that lie as the reference does, in its frame of reference, beside and behind it. Where a place
+// was scanned several times, as for time points or echoes, the slice of the reference's run. Less than two
+// slices are no block.
 SliceStack SelectStack(
     const std::vector<std::shared_ptr<IImageItem>>& images, const std::shared_ptr<IImageItem>& reference);
 

@@ -28,7 +28,7 @@ struct Volume
     {
         return origin + columnStep * voxel.x + rowStep * voxel.y + sliceStep * voxel.z;
     }
-    // Of a direction in millimetres, in voxels.
+    // Turns a direction in millimetres into one in voxels.
     Vector3 ToVoxels(const Vector3& direction) const;
     Vector3 ToVoxel(const Vector3& point) const { return ToVoxels(point - origin); }
 };

@@ -35,7 +35,8 @@ Exception UnreadableImage(const IImageItem& image)
     return Exception(Text(text::NoVolume) + ' ' + image.GetFileName());
 }
 
-// Somebody may just have corrected whose image it is. Null when its own file can be read, or none.
+// Somebody may just have corrected whose image it is: then its file was written anew, and is read again. Null
+// when its own file can be read, or none.
 std::shared_ptr<IImageItem> ReadRewritten(const IImageItem& image)
 {
     const auto* const source = dynamic_cast<const ISourceFile*>(&image);

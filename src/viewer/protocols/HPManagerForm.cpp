@@ -28,7 +28,7 @@ namespace {
 constexpr int kWidth = 500;
 constexpr int kId = Qt::UserRole; // the protocol's file, the layout's section
 
-// One without a name is called by what its hint says.
+// An entry without a name is called by what its hint says.
 void AddItem(QListWidget& list, const QString& name, const QString& id, const QString& hint)
 {
     const QString shown = name.trimmed().isEmpty() ? QString(hint).replace(u'\n', QLatin1String(", ")) : name;
@@ -43,7 +43,7 @@ QString IdOf(const QListWidget& list)
     return item ? item->data(kId).toString() : QString();
 }
 
-// The first one when it isn't there.
+// Selects the first entry when there is none with that id.
 void Select(QListWidget& list, const QString& id)
 {
     list.setCurrentRow(0);
@@ -188,7 +188,7 @@ void THPManagerForm::QuickCapture(IViewerWindow& window)
     }
 }
 
-// With the same selection as far as it is still there.
+// Fills the lists anew, with the same selection as far as it is still there.
 void THPManagerForm::Refresh()
 {
     const QString protocol = IdOf(*m_protocols);

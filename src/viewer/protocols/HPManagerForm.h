@@ -18,7 +18,7 @@ class THPManagerForm : public QDialog
 public:
     explicit THPManagerForm(IViewerWindow& window);
 
-    // The one of this window; stays open beside the images.
+    // Shows the dialog of this window, which stays open beside the images.
     static void ShowFor(IViewerWindow& window);
     // Asks for a name and keeps what the window shows as a layout of the protocol that fits it.
     static void QuickCapture(IViewerWindow& window);

@@ -34,20 +34,21 @@ struct HangableStudy
 // Reports, key objects and presentation states accompany images; they aren't pictures to hang.
 bool IsCompanion(const QString& modality);
 
-// Of one patient, the newest first.
+// The studies of one patient, the newest first.
 using HangableStudies = std::vector<HangableStudy>;
 
 // Series without images aren't among them.
 HangableStudies GetLoadedStudies(const TPatient& patient);
 
-// Of the patient to whom the first image belongs. Studies without images aren't among them.
+// The stored studies of the patient to whom the first image belongs. Studies without images aren't among
+// them.
 HangableStudies GetStoredStudies(const TStudyTree& tree);
 
 // Adds what isn't loaded yet. A stored series may be displayed in parts: it is left out as soon as some of it
 // is there, unless each of its images is a displayed series.
 HangableStudies JoinStudies(HangableStudies loaded, const HangableStudies& stored);
 
-// The series of an image that is about to be loaded.
+// Adds the series of an image that is about to be loaded.
 void AddSeriesOf(HangableStudies& studies, IImageItem& image);
 
 // Null for reports and documents.

@@ -28,7 +28,7 @@ struct TDisplaySet
     int mammoView = 0;              // as IImageItem::GetMammoView says; 0: any
 
     bool IsEmpty() const { return *this == TDisplaySet(); } // the area stays empty
-    // A study, and something that says which of its series.
+    // Whether it names a study, and says something of the series.
     bool IsValid() const;
 
     bool operator==(const TDisplaySet&) const = default;

@@ -112,7 +112,7 @@ void THangingProtocolLayoutEditor::MakeFields(const HangableStudies& studies)
         for (const HangableSeries& series : study.series)
             if (!series.description.isEmpty() && m_description->findText(series.description) < 0)
                 m_description->addItem(series.description);
-    // Who says which series means one of the latest study, unless he says another.
+    // A user who says which series means one of the latest study, unless he says another.
     const auto showSomething = [this] {
         m_relation->setCurrentIndex(std::max(1, m_relation->currentIndex()));
     };
@@ -188,7 +188,7 @@ void THangingProtocolLayoutEditor::StoreSet()
     set.seriesNumber = m_number->text().trimmed();
     if (!set.IsValid())
         set.seriesDescription = u'*'; // a study alone stands for any series of it
-    // Who says another series means any view.
+    // A user who names another series means any view of it.
     set.mammoView = former.mammoView;
     if (set != former)
         set.mammoView = 0;

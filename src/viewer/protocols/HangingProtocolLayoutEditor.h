@@ -33,7 +33,7 @@ private:
     void ChangeGrid();
 
     THangingProtocolLayout m_layout;
-    // By row and column, with those that a smaller grid has cut off: it may grow again.
+    // The choices by row and column, with those that a smaller grid has cut off: it may grow again.
     std::map<std::pair<int, int>, TDisplaySet> m_sets;
     int m_selected = 0;
     QLineEdit* m_name;

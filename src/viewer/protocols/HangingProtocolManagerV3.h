@@ -21,7 +21,7 @@ public:
     // meanwhile stays and is read, and so does what this program doesn't understand. Raises when it can't be
     // written: the protocol is then as it was.
     const THangingProtocol& SaveProtocol(THangingProtocol protocol);
-    // Its file stays under another name.
+    // The protocol's file stays under another name.
     void DeleteProtocol(const QString& fileName);
 
 Q_SIGNALS:
@@ -35,5 +35,5 @@ private:
     std::vector<THangingProtocol> m_protocols;
 };
 
-// Of the data folder.
+// The manager of the protocols in the data folder.
 THangingProtocolManagerV3& GetHangingProtocolManager();

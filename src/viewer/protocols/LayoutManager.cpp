@@ -43,7 +43,7 @@ std::shared_ptr<TPatient> PatientIn(const ISeriesArea* area)
     return study ? study->GetPatient() : nullptr;
 }
 
-// The one that the user works on, else the first.
+// The patient on whom the user works, else the first one of the window.
 std::shared_ptr<TPatient> ShownPatient(const ISeriesGrid& grid)
 {
     const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
@@ -94,7 +94,7 @@ QStringList StoredUIDs(const LayoutRating& rating)
     return uids;
 }
 
-// Nothing of this patient hangs there, nor of those who stay beside him.
+// Whether nothing of this patient hangs there, nor of those who stay beside him.
 bool IsFreeFor(const ISeriesGrid& grid, int patientKey)
 {
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
@@ -297,7 +297,7 @@ void TLayoutManager::Hang(
     Q_EMIT LayoutChanged();
 }
 
-// All of the current protocol, the current one last.
+// All layouts of the current protocol, the current one last.
 std::vector<const THangingProtocolLayout*> TLayoutManager::LayoutsFrom(int direction) const
 {
     std::vector<const THangingProtocolLayout*> layouts;

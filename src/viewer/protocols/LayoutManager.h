@@ -22,13 +22,13 @@ struct LayoutRating;
 void NewDataLoaded(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
-// Opens them in the areas that are free. A window that is empty, or goes over to this patient, is divided for
-// them: by a protocol that fits, else in the layout of their modality.
+// Opens the studies in the areas that are free. A window that is empty, or goes over to this patient, is
+// divided for them: by a protocol that fits, else in the layout of their modality.
 void LoadAllSeries(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
-// For the first item of a request for files, before it gets its place: they come to an empty window in the
-// layout of their modality.
+// Called for the first item of a request for files, before it gets its place: they come to an empty window in
+// the layout of their modality.
 void HangFirst(const IDataItem& first);
 
 // Knows which protocol and layout the window follows. It belongs to the window. Main thread only.
@@ -38,10 +38,10 @@ class TLayoutManager : public QObject
 public:
     // Made on first use.
     static TLayoutManager& Of(IViewerWindow& window);
-    // Null until then.
+    // Null before the first use.
     static TLayoutManager* Find(IViewerWindow& window);
 
-    // In place of what is loaded, or beside it.
+    // Opens the studies in place of what is loaded, or beside it.
     void Load(const TStudyTree& tree, bool onlyFreeAreas, const std::shared_ptr<TLoadAction>& wish);
 
     // An empty window takes the layout of that modality.

@@ -6,5 +6,6 @@ class QString;
 class THPProtocol;
 
 void ApplyProtocol(ISeriesGrid& grid, const THPProtocol& protocol);
-// Those on that key, one after the other, with the following series in the free areas. False without one.
+// Applies the layouts on that key, one after the other, with the following series in the free areas. False
+// when there is none.
 bool ApplyProtocolByHotkey(ISeriesGrid& grid, const QString& key);

@@ -25,7 +25,7 @@ TDisplaySet ReadDisplaySet(const IDataReader& file, int position)
     return set.IsValid() ? set : TDisplaySet();
 }
 
-// From the section that the reader is in.
+// Reads the layout whose section the reader is in.
 std::optional<THangingProtocolLayout> ReadLayout(const IDataReader& file)
 {
     constexpr int kMost = ISeriesGrid::kMostColumns;
@@ -84,7 +84,7 @@ public:
         if (m_reader.ReadInteger(view, 0) != set.mammoView)
             m_writer.WriteInteger(view, set.mammoView);
     }
-    // Of a larger grid that the layout had.
+    // Removes positions that the layout had in a larger grid.
     void RemovePositionsFrom(int position)
     {
         constexpr int kMost = ISeriesGrid::kMostColumns * ISeriesGrid::kMostColumns;

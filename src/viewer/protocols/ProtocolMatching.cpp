@@ -138,8 +138,8 @@ TDisplaySet CaptureSeries(const QString& key, const HangableStudies& studies)
     return {};
 }
 
-// Those with the same description hang in the order of their numbers. Where the screen shows another order,
-// the number tells them apart. False when nothing is left to be told.
+// Tells series with the same description apart. They hang in the order of their numbers; where the screen
+// shows another order, the number is named. False when nothing is left to be told.
 bool TellApart(
     THangingProtocolLayout& layout, const std::vector<QString>& shownKeys, const HangableStudies& studies)
 {

@@ -11,7 +11,7 @@ struct LayoutRating
 {
     const THangingProtocolLayout* layout = nullptr;
     int score = 0; // met restrictions of all positions
-    // For each position; null where it stays empty. They point into the studies.
+    // The series of each position; null where it stays empty. They point into the studies.
     std::vector<const HangableSeries*> series = {};
 };
 

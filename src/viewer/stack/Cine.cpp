@@ -21,7 +21,7 @@ constexpr int kShowInterval = 500; // milliseconds
 constexpr int kRetryInterval = 4;  // milliseconds, while the next image is being decoded
 constexpr int kLongestWait = 1000; // milliseconds, for an image that nobody decodes ahead
 
-// In the status bar of every window; empty while nothing plays.
+// The rate stands in the status bar of every window; empty while nothing plays.
 void ShowCineRate(const QString& text)
 {
     const QString name = QStringLiteral("CineRate");
@@ -103,7 +103,7 @@ int TCine::GetMeasuredFrameRate() const
     return std::max(1, RoundHalfEven(1000 / interval));
 }
 
-// One that can't be decoded is ready too: it is told where it is shown.
+// An image that can't be decoded is ready, too: its fault is told where it is shown.
 bool TCine::IsNextReady()
 {
     const TStack stack(m_area);

@@ -25,7 +25,7 @@ public:
 
     int GetFrameRate() const { return m_frameRate; }
     void SetFrameRate(int imagesPerSecond); // within 1 and the fastest
-    // What the user really saw during the last two seconds; 0 when nothing plays.
+    // The rate that the user really saw during the last two seconds; 0 when nothing plays.
     int GetMeasuredFrameRate() const;
 
 private:

@@ -35,7 +35,8 @@ std::int64_t HeldBytes()
     return TPixelBlock::TotalBytes() - (allocator ? allocator->GetBytesCached() : 0);
 }
 
-// In the order in which the user is likely to come to them. What plays begins anew after the last one.
+// The images in the order in which the user is likely to come to them. What plays begins anew after the last
+// one.
 std::vector<StackImage> ImagesAround(
     TSeriesArea& area, const TStack& stack, bool isForward, std::int64_t largestSize)
 {

@@ -5,7 +5,7 @@
 
 class TSeriesArea;
 
-// Those of all windows that the settings let scroll together with this one.
+// The areas of all windows that the settings let scroll together with this one.
 std::vector<TSeriesArea*> CollectSyncSeriesAreas(TSeriesArea& area);
 
 // The user moved the area by so many images: the others follow by as many, or to the place in the patient

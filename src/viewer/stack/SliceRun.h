@@ -11,6 +11,6 @@ struct SlicePlace
     int index;          // among the caller's slices
 };
 
-// By position, each place once. Where it was scanned several times, as for time points, echoes or strengths
-// of diffusion, the slice of the run to which the one with the reference's index belongs.
+// One slice for each place, by position. Where a place was scanned several times, as for time points, echoes
+// or strengths of diffusion, the slice of the run to which the one with the reference's index belongs.
 std::vector<SlicePlace> SelectRun(std::vector<SlicePlace> slices, int reference, double samePlace);

@@ -34,7 +34,7 @@ Vector3 NormalOf(const StackImage& image)
     return plane ? plane->Normal().Normalized() : Vector3();
 }
 
-// Of several at the same distance the first.
+// Of several slices at the same distance the first.
 const Slice& FindNearest(const std::vector<Slice>& slices, const StackImage& shown, const Vector3& point)
 {
     const auto distanceOf = [&](const Slice& slice) { return slice.plane.DistanceTo(point); };

@@ -28,7 +28,7 @@ public:
     StackImage GetImage(int index) const;
     StackImage GetShown() const { return GetImage(m_index); }
 
-    // Outside the stack the nearest end.
+    // Shows the image with that index; outside the stack, that at the nearest end.
     void GoTo(int index) const;
 
     bool IsFilm() const { return m_film != nullptr; }
@@ -41,7 +41,8 @@ private:
     int m_index = -1;
 };
 
-// With the same direction. Slices seen from opposite sides aren't, images that lie nowhere are.
+// Whether both have the same direction. Slices seen from opposite sides don't have it, images that lie
+// nowhere do.
 bool AreSlicesParallel(const StackImage& a, const StackImage& b);
 
 using StackCondition = std::function<bool(const StackImage&)>;
@@ -52,5 +53,5 @@ using StackCondition = std::function<bool(const StackImage&)>;
 // in place of the images show the point itself.
 void ShowNearestImage(TSeriesArea& area, const Vector3& point, const StackCondition& condition);
 
-// The point lies between images that the condition allows, or in one of them.
+// Whether the point lies between images that the condition allows, or in one of them.
 bool Encloses(const TSeriesArea& area, const Vector3& point, const StackCondition& condition);

@@ -32,7 +32,7 @@ QString NumberText(int number)
     return QStringLiteral("Image # %1").arg(number, 4);
 }
 
-// Puts a value there without telling of it.
+// Moves the slider without telling of a change.
 void ShowValue(QSlider& slider, int value)
 {
     const QSignalBlocker blocker(slider);

@@ -12,7 +12,7 @@ constexpr double kZoneZoom = 2.8;
 constexpr double kZoomStep = 0.1;
 constexpr double kLargestZoom = 512;
 
-// From the middle of the keypad to a key, to the right and down.
+// Where a key lies on the keypad, from its middle: to the right and down.
 QPoint PlaceOnKeypad(int digit)
 {
     return {(digit - 1) % 3 - 1, 1 - (digit - 1) / 3};

@@ -25,8 +25,9 @@ class IImageImporter
 public:
     virtual ~IImageImporter() = default;
 
-    // With everything that the user did to the image. Answers the name of the stored file. Raises when that
-    // fails, and when something would be lost if the image were closed now. Any thread but the main one.
+    // Stores the image with everything that the user did to it. Answers the name of the stored file. Raises
+    // when that fails, and when something would be lost if the image were closed now. Any thread but the main
+    // one.
     virtual QString Import(const std::shared_ptr<IDataItem>& item) = 0;
 };
 
@@ -35,7 +36,7 @@ class IImageImport : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{3D0B6C7F-8B7E-4C59-9D0C-64C1B7F0B3A5}";
 
-    // Never in the viewer on a patient disc.
+    // Whether images can be stored: never in the viewer on a patient disc.
     virtual bool CanStore() const = 0;
     virtual std::unique_ptr<IImageImporter> CreateImporter() = 0;
 

@@ -24,7 +24,7 @@ public:
     void PrintTo(QPrinter& printer) const;
 
 private:
-    // What is done with it answers whether pages were printed.
+    // The function answers whether pages were printed.
     void UsePrinter(const std::function<bool(QPrinter&)>& use);
     void Print();
     void Preview();

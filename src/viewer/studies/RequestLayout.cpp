@@ -10,7 +10,7 @@
 
 namespace {
 
-// Where neither the modality nor all others have a layout.
+// The layout where neither the modality nor the default protocol has one.
 THPProtocol PlainLayout()
 {
     THPProtocol layout;

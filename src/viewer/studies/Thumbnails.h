@@ -18,7 +18,7 @@ class IThumbnailListener
 {
 public:
     virtual ~IThumbnailListener() = default;
-    // In the main thread. An image that can't be shown has a picture that says so.
+    // Called in the main thread. An image that can't be shown has a picture that says so.
     virtual void ThumbnailChanged(const IDataItem& item) = 0;
 };
 

@@ -118,7 +118,8 @@ TUnsavedDataDialog::TUnsavedDataDialog(
 
 TUnsavedDataDialog::~TUnsavedDataDialog() = default;
 
-// One that comes later is ticked like the one before it of which the same is true.
+// An image that comes later is ticked as the user has left the last one before it, of those that would be
+// lost or of the others.
 void TUnsavedDataDialog::AddRow(const std::shared_ptr<TInstance>& image)
 {
     const bool wouldBeLost = m_wouldBeLost(image);
@@ -188,7 +189,7 @@ void TUnsavedDataDialog::accept()
         return QDialog::accept();
 
     if (chosen.size() < m_images.size())
-        m_timer->stop(); // nor does he want all that come
+        m_timer->stop(); // who leaves some out doesn't want all that come, either
     m_asked = m_images.size();
     m_list->setEnabled(false);
     m_progress->show();
@@ -209,7 +210,7 @@ void TUnsavedDataDialog::Store(const Images& images)
             try {
                 file = importer->Import(image->GetDataItem());
             } catch (const EImportCancelled&) {
-                // Neither a file nor an error
+                // The user has taken his wish back: there is neither a file nor an error.
             } catch (const std::exception& failure) {
                 error = QString::fromUtf8(failure.what());
             }

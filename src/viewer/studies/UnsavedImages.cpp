@@ -49,7 +49,7 @@ Images FindUnsaved(const Images& going)
     return unsaved;
 }
 
-// Those that still lie where they were opened, as they are on display.
+// The images whose files still lie where they were opened, as they are on display.
 std::set<std::shared_ptr<TInstance>> FindUntouched(const Images& images)
 {
     constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};

@@ -46,7 +46,7 @@ bool CopyTo(IBitmapBuffer& target, IDualBuffer& picture)
     return copier && source && copier->ApplyFilter(nullptr, source.Get(), target, nullptr);
 }
 
-// What lies on the image, which can be read without it.
+// Whether the stage draws something on the image, which can be read without it.
 bool IsDrawing(std::string_view category)
 {
     return category == filtercategory::Overlays || category == filtercategory::Annotations;

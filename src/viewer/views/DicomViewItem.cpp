@@ -214,8 +214,8 @@ void TDicomViewItem::LogFailure(const IImageItem& image, TAcquisitionStatus stat
             + image.GetFileName() + ')');
 }
 
-// Its file was written again, perhaps corrected, or has gone to an archive. The image is read anew and takes
-// the place of this one; what another image has put under the name is not shown.
+// The image's file was written again, perhaps corrected, or has gone to an archive. The image is read anew
+// and takes the place of this one; what another image has put under the name is not shown.
 bool TDicomViewItem::ReloadChangedImage(IImageItem& image)
 {
     FollowFile(image);

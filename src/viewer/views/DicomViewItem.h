@@ -13,7 +13,7 @@ public:
 
     bool UsesFilterThread() const override { return m_usesFilterThread; }
 
-    // Its image has other pixels from now on.
+    // To be called when the image has other pixels from now on.
     void PixelsChanged();
 
     void Paint(QPainter& painter) override;

@@ -21,11 +21,12 @@ public:
     QString GetServiceName() const override { return QStringLiteral("Filter Thread"); }
     void Finalize() override; // ends the thread; what is queued is forgotten
 
-    // Once, however often it is asked. A view that renders while it is painted only gets painted.
+    // Renders the view once, however often it is asked. One that renders while it is painted only gets
+    // painted.
     void Enqueue(const std::shared_ptr<IViewItem>& view);
     void Remove(const IViewItem& view);
 
-    // While many views are being rebuilt. These nest.
+    // Between these two nothing is rendered, since many views are being rebuilt. They nest.
     void Pause();
     void Resume();
 

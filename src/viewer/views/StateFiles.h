@@ -10,7 +10,7 @@ using FilterSettings = std::vector<std::shared_ptr<IFilterSetting>>;
 // The settings that stay with an image, in filter order.
 FilterSettings GetLastingSettings(const IViewItem& view);
 
-// Those of them that the user chose for the image, and neither the program nor a layout.
+// Those of the lasting settings that the user chose for the image, and neither the program nor a layout.
 FilterSettings GetChosenSettings(const IViewItem& view);
 
 // Measurements have a file of their own.
@@ -27,7 +27,7 @@ void WriteSettings(const QString& fileName, const FilterSettings& settings, cons
 void ChangeSettings(TIniFile& file, const FilterSettings& settings, const QString& image);
 // What such a file would hold; empty when nothing is to be kept.
 QByteArray SettingsText(const FilterSettings& settings);
-// Files of other programs don't say whose they are.
+// Whether the file says that it is another image's. Files of other programs don't say whose they are.
 bool BelongsToAnother(const TIniFile& file, const QString& image);
 
 // Gives the view a setting as the file has it; false when it has none. One that can't be read leaves the view

@@ -252,7 +252,7 @@ RenderResult TViewItem::Render(bool force)
     const bool hadPicture = m_chain->HasPicture();
     const RenderResult result = m_destroying ? RenderResult::Destroying : m_chain->Filter();
     Unlock();
-    // Those that render while they are painted are being painted right now.
+    // Views that render while they are painted are being painted right now.
     const bool lostPicture = result == RenderResult::Failed && hadPicture;
     if (UsesFilterThread() && (result == RenderResult::Done || lostPicture))
         InvalidateViewPort();

@@ -64,7 +64,7 @@ public:
 
 protected:
     TBufferChain& GetChain() const { return *m_chain; }
-    // Of the picture that is being rendered; a newer size comes with the next one.
+    // The size of the picture that is being rendered; a newer size comes with the next one.
     QSize GetPictureSize() const;
     // Paints the viewport again, from any thread; does nothing while there is none.
     void InvalidateViewPort();

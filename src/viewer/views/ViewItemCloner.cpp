@@ -9,7 +9,7 @@
 
 namespace {
 
-// Whoever prints or exports has a box for each of them.
+// Dialogs for printing and export have a check box for what these filters draw.
 bool IsAskedAnew(const IFilter& filter)
 {
     static constexpr std::string_view kFilters[] = {

@@ -132,7 +132,8 @@ const QSet<QString>& WordsOfMenus()
     return words;
 }
 
-// Those of "*Category" that no menu names; for "*" alone, those whose category none has.
+// What "*Category" stands for: its commands that no menu names. For "*" alone, those whose category no menu
+// has.
 QStringList UnnamedCommands(const QString& category)
 {
     QStringList names;

@@ -31,11 +31,11 @@ QStringList CommandsOf(const CommandPlace& place);
 std::span<const CommandPlace> CommandBars();
 inline constexpr QLatin1String kPopupMenu("Popup");
 
-// Few need it: the user finds it when he arranges his tool bars.
+// Few users need such a command: they find it when they arrange their tool bars.
 bool IsForBarsOnly(const Command& command);
 
 void FillMenuBar(QMenuBar& bar, const IViewerWindow& window);
-// Those that can be given now.
+// Shows those commands that can be given now.
 void FillPopupMenu(QMenu& menu, const IViewerWindow& window, const QStringList& commands);
 
 // Adds commands, given by name or GUID. "|" begins a group; none is empty.

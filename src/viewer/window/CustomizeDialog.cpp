@@ -146,7 +146,7 @@ void TCustomizeDialog::ShowBar()
     m_onBar->setCurrentRow(std::min(row, m_onBar->count() - 1));
 }
 
-// Behind the chosen one.
+// The command comes behind the one that is chosen on the bar.
 void TCustomizeDialog::AddChosen()
 {
     const QTreeWidgetItem* const item = m_commands->currentItem();

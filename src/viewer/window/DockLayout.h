@@ -11,7 +11,7 @@ class TViewerWindow;
 // All windows have the same bars. Takes over those that were saved, here or elsewhere, since they were last
 // read.
 void LoadBarLayout(const std::vector<TCommandBar*>& bars);
-// Writes those that were changed since.
+// Writes the bars that were changed since.
 void SaveBarLayout(const std::vector<TCommandBar*>& bars);
 // False when panels need their usual widths: none were kept for texts of this size.
 bool LoadDockLayout(TViewerWindow& window);

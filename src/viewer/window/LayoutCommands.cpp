@@ -130,7 +130,7 @@ Command HotkeyCommand(const KeyRow& row)
         }};
 }
 
-// With Shift for the series, else for the images of the active one.
+// With Shift the numbers of the protocol divide the window into series, else the active series into images.
 void ApplyDefaultProtocol(const CommandContext& context)
 {
     const auto protocol = HangingProtocolConfig().GetDefaultProtocol();

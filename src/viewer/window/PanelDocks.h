@@ -16,7 +16,7 @@ public:
     QDockWidget* Find(std::string_view panel) const; // by GUID; null when there is none
     void SetEditing(bool editing);
     void SetWidth(int pixels);
-    // The one that the user chose last lies in front again.
+    // The panel that the user chose last lies in front again.
     void RaiseLastTool();
 
 protected:

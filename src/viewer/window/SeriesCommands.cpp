@@ -48,7 +48,7 @@ void ShowNeighbour(const CommandContext& context, int step)
     context.window.ShowStatusText(Text(text::NoFurtherSeries));
 }
 
-// Else pictures made from them stand in their place, and nobody sees which ones are selected.
+// Pictures made from the images may stand in their place. Then nobody sees which ones are selected.
 bool ShowsItsImages(const CommandContext& context)
 {
     const auto* area = dynamic_cast<const TSeriesArea*>(context.area);

@@ -10,7 +10,7 @@ class TStatusText : public QLabel
 public:
     explicit TStatusText(QWidget* parent);
 
-    // Above the lower edge of that widget.
+    // Shows the text above the lower edge of that widget.
     void ShowText(QWidget& images, const QString& text);
 
 private:

@@ -19,7 +19,7 @@ class TSeriesGrid;
 class TStatusText;
 class TViewPort;
 
-// One patient at a time, unless the user mixes them.
+// Shows one patient at a time, unless the user mixes them.
 class TViewerWindow : public QMainWindow,
                       public IViewerWindow,
                       public IConfigChangeNotification,
@@ -46,8 +46,8 @@ public:
     void BringToFront() override;
     void Close() override { close(); }
 
-    void InvalidateAllViewPorts(); // paints again
-    void ResetAllViewBuffers();    // renders texts and drawings again
+    void InvalidateAllViewPorts();              // paints again
+    void ResetAllViewBuffers();                 // renders texts and drawings again
     void SwitchFullScreen(TViewPort& viewPort); // on, or off again
     // Bars and panels can be rearranged in between. Ending asks whether to keep the arrangement.
     void SetEditing(bool editing);

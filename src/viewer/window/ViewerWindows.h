@@ -8,7 +8,7 @@
 class IViewItem;
 class TViewerWindow;
 
-// Among the images that are on the screen; null when this one isn't. FindView (data/container/) also finds
+// Finds an image among those on the screen; null when it isn't there. FindView (data/container/) also finds
 // those that the user has paged past.
 std::shared_ptr<IViewItem> FindViewItemBySOPInstanceUID(const QString& uid);
 

@@ -25,7 +25,7 @@
 
 namespace {
 
-// "All (*);;Dicom (*.dcm);;JPEG (*.jpg *.jpeg)"
+// The choices of the file dialog: "All (*);;Dicom (*.dcm);;JPEG (*.jpg *.jpeg)".
 QString FileKinds()
 {
     QString kinds = QStringLiteral("All (*);;Dicom (*.dcm)");
@@ -63,7 +63,7 @@ void OpenWindow(const CommandContext&)
     window.Show();
 }
 
-// In the window that the active image belongs to
+// Works in the window that the active image belongs to.
 void SwitchFullScreen(const CommandContext& context)
 {
     IViewPort* const viewPort = context.view->GetViewPort();
