@@ -76,7 +76,7 @@ std::unique_ptr<QLockFile> EnterTemporaryFolder(const QString& folder)
     for (const QFileInfo& file : files.entryInfoList({QStringLiteral("*.~dcm")}, QDir::Files))
         if (file.lastModified() <= limit)
             QFile::remove(file.filePath());
-    // Of lists that a killed program had collected.
+    // Copies of images that a killed program had collected for an export.
     for (const QFileInfo& copies : files.entryInfoList({QStringLiteral("Export-*")}, QDir::Dirs))
         if (copies.lastModified() <= limit)
             QDir(copies.filePath()).removeRecursively();

@@ -23,7 +23,7 @@ public:
     QString GetSmallPicDir() const override;
 };
 
-// For a workstation that begins to use the folder of temporary files, until the result goes. Removes what
-// others have left there days ago; a crash may have kept them from deleting it. Those that are still running
-// keep all of theirs, among them images that aren't stored yet.
+// Lets a workstation use the folder of temporary files until the result goes. Removes what others have left
+// there days ago; a crash may have kept them from deleting it. Those that are still running keep all of
+// theirs, among them images that aren't stored yet.
 std::unique_ptr<QLockFile> EnterTemporaryFolder(const QString& folder);

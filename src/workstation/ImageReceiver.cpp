@@ -57,7 +57,7 @@ ReceiverSettings ConfiguredSettings()
     };
 }
 
-// Who has it sent here hears the reason, too: its sender only tells that the image failed.
+// The user who had the image sent here reads the reason, too: its sender only tells that the image failed.
 void ReportRefused(const ReceivedImage& image, const QString& studyInstanceUID, const QString& reason)
 {
     TArrivals::TellFault(reason, studyInstanceUID);

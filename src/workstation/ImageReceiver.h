@@ -37,7 +37,7 @@ private:
     const Arrival m_onNew;
     Subscription m_configuration;
     QTimer m_nextStart;
-    QString m_fault;          // that keeps the port closed; the log has it once
-    bool m_isChanged = false; // the settings; the user waits for what comes of it
+    QString m_fault;          // what keeps the port closed; written to the log once
+    bool m_isChanged = false; // the settings have changed, and the user waits for the outcome
     TStorageReceiver m_receiver;
 };

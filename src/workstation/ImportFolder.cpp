@@ -24,14 +24,15 @@ QDir MakeFolder()
     return {root.filePath(QString::number(number))};
 }
 
-// By a database or an archive. Before the program has started, only its name tells.
+// Whether a database or an archive keeps the file. Before the program has started, only the file's name
+// tells.
 bool IsKept(const QString& file)
 {
     return FindService<IApplication>() ? GetPaths().Contain(file)
                                        : IsImageFileName(QFileInfo(file).fileName());
 }
 
-// Into a folder beside its old place, named like that of the entry.
+// Moves the file into a folder beside its old place, which has the name of the entry's folder.
 bool MoveAside(const QFileInfo& file, const QString& entry)
 {
     const QDir beside(file.absoluteDir().filePath(QFileInfo(entry).dir().dirName()));
@@ -67,7 +68,7 @@ QStringList EntriesOfImportFolder()
 {
     QStringList entries;
     const QDir root(DataPath(kImportFolder));
-    // Others keep their files there, too.
+    // Other programs keep files in the import folder, too: entries lie in folders that are named by a number.
     static const QRegularExpression number(QStringLiteral("^\\d+$"));
     for (const QString& folder : root.entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name).filter(number))
         for (const QFileInfo& entry : QDir(root.filePath(folder)).entryInfoList(QDir::Files | QDir::Hidden))
@@ -83,7 +84,8 @@ QString FileOfImportEntry(const QString& entry)
 
 void RemoveImportEntry(const QString& entry)
 {
-    // Of the file's own folder, which is still there when the file is, and out of reach when its drive is.
+    // The file has a folder of its own. When that can't be removed, the file is still in it, or its drive is
+    // out of reach.
     if (!QDir().rmdir(QFileInfo(FileOfImportEntry(entry)).path()))
         return;
     QFile::remove(entry);

@@ -15,5 +15,6 @@ QStringList EntriesOfImportFolder();
 
 // The file that an entry stands for.
 QString FileOfImportEntry(const QString& entry);
-// Removes what is left of an entry whose file went. One that could neither be stored nor put aside stays.
+// Removes what is left of an entry whose file was taken away. A file that could neither be stored nor put
+// aside stays.
 void RemoveImportEntry(const QString& entry);

@@ -82,7 +82,7 @@ TPluginServices& Services()
     return TPluginServices::Instance();
 }
 
-// So that a film can be paged through on a machine whose memory is full.
+// Called when memory runs short, so that a film can still be paged through.
 void ReleaseUnusedPixels()
 {
     if (const auto films = FindService<TFilmFrames>())
@@ -124,7 +124,7 @@ void LoadTexts()
         ShowMessage(QStringLiteral("Language.dat not found."), MessageKind::Warning);
 }
 
-// Who can't read them works with the defaults, which must not go unseen.
+// A user whose settings can't be read works with the defaults. He has to know that.
 void CheckSettings()
 {
     QDirIterator files(kTemplateFolder, {QStringLiteral("*.ini")}, QDir::Files, QDirIterator::Subdirectories);
@@ -179,7 +179,7 @@ void LimitProcessors()
     for (int i = 0; i < 31; ++i)
         if (mask & 1 << i)
             CPU_SET(i, &processors);
-    // Of every thread that runs already; later ones take it over.
+    // The limit is set for every thread that runs already; later threads take it over.
     for (const QString& thread :
         QDir(QStringLiteral("/proc/self/task")).entryList(QDir::Dirs | QDir::NoDotAndDotDot))
         if (sched_setaffinity(thread.toInt(), sizeof processors, &processors) != 0)
@@ -196,7 +196,8 @@ void Login()
 void OpenFirstWindow()
 {
     GetDataContainer2().GetDataLoader().SetOnItemLoaded(LayOutForRequest);
-    // Not quit: the archive's window refuses to close as long as it works, and the program would stay unseen.
+    // The program exits without asking the other windows: that of the archive refuses to close as long as it
+    // works, and the program would stay unseen.
     IViewerWindow& window =
         GetViewerWindows()->CreateViewerWindow([](IViewerWindow&) { QApplication::exit(); });
     window.SetWindowName(QStringLiteral("Window00"));
@@ -253,7 +254,7 @@ void CloseWindowsAndData()
         window.Close();
         if (windows->GetCount() < count)
             continue;
-        // It would rather stay, but its images have gone already.
+        // The window refuses to close, but its images have gone already.
         windows->RemoveWindow(window);
         window.GetWidget()->deleteLater();
     }

@@ -7,8 +7,8 @@ class TMainForm;
 
 StepList WorkstationSteps(TMainForm& mainForm);
 
-// Images are open or on their way: another program may have asked for some during the start, and the user for
-// those that weren't stored when the program ended.
+// Whether images are open or on their way: another program may have asked for some during the start, and the
+// user for those that weren't stored when the program ended.
 bool HasImages();
 
 // What the user sees first when no files are to be shown: the studies of the image database, or those of the
