@@ -102,5 +102,4 @@ TEST(TagColumnName, IsReadInAnyCase)
     EXPECT_EQ(ParseTagColumnName("tag0020000d"), 0x0020000Du);
     for (const char* other : {"tag7927010g", "tag7927010", "tag792701000", "tag 7927010", "0020000D"})
         EXPECT_FALSE(ParseTagColumnName(other)) << other;
-    EXPECT_EQ(TagColumnName(0x0020000D), "tag0020000D");
 }

@@ -87,9 +87,9 @@ TEST(Association, ARefusedConnectionAndARejectionSayWhy)
     TDIMSEServices services;
     Prepare(services, {"TESTS", "PEER", "127.0.0.1", port});
     QStringList texts;
-    services.SetOnCondition([&](const QString& text) { texts += text; });
+    services.SetOnTrace([&](const QString&, const QString& line) { texts += line; });
     EXPECT_EQ(services.RequestAssociation(), Condition::NotConnected);
-    EXPECT_EQ(texts,
+    EXPECT_EQ(texts.mid(1), // behind the request
         QStringList({"TCP Initialization Error: requestAssociationTCP",
             "Peer aborted Association (or never connected)", "Failed to establish association"}));
 

@@ -403,11 +403,6 @@ std::optional<DicomTag> ParseTagColumnName(const QString& text)
     return match.captured(1).toUInt(nullptr, 16);
 }
 
-QString TagColumnName(DicomTag tag)
-{
-    return QStringLiteral("tag") + QStringLiteral("%1").arg(tag, 8, 16, QLatin1Char('0')).toUpper();
-}
-
 bool IsReadOnly(const IConnection& connection)
 {
     TSqlQuery query(connection, "SELECT mon$read_only FROM mon$database");

@@ -42,7 +42,6 @@ const SchemaTable& FindSchemaTable(const QString& name);
 
 // Columns of attributes are named "tag" and the eight hexadecimal digits of the tag, in any case.
 std::optional<DicomTag> ParseTagColumnName(const QString& text);
-QString TagColumnName(DicomTag tag);
 
 // Of a disc, for example.
 bool IsReadOnly(const IConnection& connection);

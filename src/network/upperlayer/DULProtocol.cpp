@@ -30,11 +30,6 @@ TDULProtocol::~TDULProtocol()
     DropAssociation();
 }
 
-void TDULProtocol::SetOnCondition(std::function<void(const QString&)> onCondition)
-{
-    m_onCondition = std::move(onCondition);
-}
-
 void TDULProtocol::SetOnTrace(std::function<void(const QString&, const QString&)> onTrace)
 {
     m_onTrace = std::move(onTrace);
@@ -42,17 +37,10 @@ void TDULProtocol::SetOnTrace(std::function<void(const QString&, const QString&)
 
 Condition TDULProtocol::Report(Condition condition, const ConditionArguments& arguments) const
 {
-    if (m_onCondition || m_onTrace)
+    if (m_onTrace)
         if (const QString text = ConditionText(condition, arguments); !text.isEmpty())
-            ReportText(text);
+            Trace({text});
     return condition;
-}
-
-void TDULProtocol::ReportText(const QString& text) const
-{
-    if (m_onCondition)
-        m_onCondition(text);
-    Trace({text});
 }
 
 void TDULProtocol::Trace(const QStringList& lines) const
@@ -333,10 +321,10 @@ Condition TDULProtocol::TakeData()
     try {
         m_pdvs = IndexPDVs(m_body);
     } catch (const EPDUException& fault) {
-        ReportText(QStringLiteral("PDV Lengths don\u00B4t add up correctly: %1 pdvs.")
-                       .arg(std::get<int>(fault.GetArguments().back())));
-        ReportText(QStringLiteral("In DT_2_IndicatePData.  This probably indicates a"));
-        ReportText(QStringLiteral("malformed P DATA PDU.\\n"));
+        Trace({QStringLiteral("PDV Lengths don\u00B4t add up correctly: %1 pdvs.")
+                   .arg(std::get<int>(fault.GetArguments().back())),
+            QStringLiteral("In DT_2_IndicatePData.  This probably indicates a"),
+            QStringLiteral("malformed P DATA PDU.\\n")});
         throw;
     }
     m_nextPDV = 0;

@@ -24,9 +24,7 @@ public:
     TAssociateServiceParameters& Parameters() { return m_parameters; }
     const TAssociateServiceParameters& Parameters() const { return m_parameters; }
 
-    // The texts of what goes wrong, in this thread.
-    void SetOnCondition(std::function<void(const QString& text)> onCondition);
-    // A readable transcript of all that is sent and received.
+    // A readable transcript of all that is sent and received, and of what goes wrong, in this thread.
     void SetOnTrace(std::function<void(const QString& association, const QString& line)> onTrace);
 
     // Opens an association by the parameters. Normal when the peer has accepted, ReadTimeout when it has
@@ -57,9 +55,8 @@ protected:
     std::chrono::seconds GetTimeout() const { return m_timeout; }
     std::uint32_t GetFragmentSize() const { return FragmentSize(m_parameters.peerMaximumPDU); }
 
-    // Tells the listeners of it, and answers the same.
+    // Puts it into the transcript, and answers the same.
     Condition Report(Condition condition, const ConditionArguments& arguments = {}) const;
-    void ReportText(const QString& text) const;
     bool IsTraced() const { return m_onTrace != nullptr; }
     void Trace(const QStringList& lines) const;
 
@@ -90,6 +87,5 @@ private:
     std::vector<PDV> m_pdvs;
     std::size_t m_nextPDV = 0;
 
-    std::function<void(const QString&)> m_onCondition;
     std::function<void(const QString&, const QString&)> m_onTrace;
 };
