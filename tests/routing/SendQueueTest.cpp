@@ -149,12 +149,19 @@ TEST_F(SendQueue, FinishedJobsAreToldOnceWhateverTheClockSays)
         return LoadJobs(m_file).front().id;
     };
     const int old = add();
+    finish(old);
+    TSqlQuery(GetConnection(), "ALTER TABLE dicsendjob ALTER id RESTART WITH 1000").Exec();
     const int waiting = add();
+    const auto other = std::make_shared<TViewerDM2>(m_file, DatabaseAccount());
+    auto transaction = std::make_optional<TSqlTransaction>(other);
+    const int late = AddSendJobRow(JobFor(m_study), other); // nobody else sees it yet
     const int sent = add();
     const int deleted = add();
-    finish(old);
     const KnownJobs known{{waiting, sent, deleted}, deleted};
 
+    transaction->Commit();
+    transaction.reset();
+    finish(late);
     finish(sent);
     DeleteJob(LoadJobs(m_file).front());
     const int quick = add();
@@ -162,7 +169,7 @@ TEST_F(SendQueue, FinishedJobsAreToldOnceWhateverTheClockSays)
     std::vector<int> told;
     for (const TSendJob& job : LoadJobs(m_file, known))
         told.push_back(job.id);
-    EXPECT_EQ(told, (std::vector{quick, sent, waiting}));
+    EXPECT_EQ(told, (std::vector{quick, sent, late, waiting}));
 }
 
 TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)

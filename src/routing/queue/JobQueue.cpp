@@ -151,8 +151,11 @@ std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known)
         return {};
     TSqlFilter filter;
     AddOwnRows(filter, database);
+    // A job that was added in a long transaction comes to light after others with higher ids.
+    constexpr int kLateJobs = 100;
     if (known.last > 0) // an index finds these ranges, but no "<>"
-        filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished' OR id > %1)"), known.last);
+        filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished' OR id > %1)"),
+            known.last - kLateJobs);
     std::vector<TSendJob> jobs = ReadJobs(database, filter);
     std::set<int> gone(known.waiting.begin(), known.waiting.end());
     for (const TSendJob& job : jobs)

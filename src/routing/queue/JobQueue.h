@@ -13,7 +13,7 @@ struct KnownJobs
 };
 
 // This workstation's jobs, the newest first; none of a database that can't be written to. Finished jobs that
-// are known as such are left out, as there may be many thousand.
+// are known as such are left out, apart from the last hundred, as there may be many thousand.
 std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known = {});
 
 // How the descriptions of jobs begin that routing rules have added.
