@@ -135,6 +135,24 @@ TEST_F(Storing, DeletedImagesThatAreImportedAgainStay)
     EXPECT_EQ(Count("deletion"), 0);
 }
 
+TEST_F(Storing, WhatIsImportedWhileItIsBeingDeletedIsThereOrNot)
+{
+    const QString file = Store({});
+    TSqlQuery(GetConnection(), "DELETE FROM dicinstance").Exec();
+    std::vector<DeletedImage> deleted(5000, {"I0000001", 999, "1.9"}); // it is the last of many
+    deleted.push_back({"I0000001", 1, "1.2.3.4.5"});
+    NoteDeletedFiles(GetConnection(), deleted);
+    {
+        const std::jthread deletion([] { RemoveDeletedFiles(GetCurrentDatabase()); });
+        const auto store = m_store.OpenStore(m_file);
+        try {
+            store->Store(file);
+        } catch (const Exception&) { // the deletion was quicker
+        }
+    }
+    EXPECT_EQ(QFile::exists(file), Count("dicinstance") == 1);
+}
+
 TEST_F(Storing, ValuesReachTheirColumnsWhateverAnImageHolds)
 {
     Store({.patientName = QString::fromUtf8("Müller^Jörg") + QString(300, 'x'),

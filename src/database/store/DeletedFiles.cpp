@@ -3,12 +3,14 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
+#include "database/store/StoreAccess.h"
 #include "foundation/services/Log.h"
 #include "interfaces/ImageNames.h"
 
 #include <QDir>
 
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -52,7 +54,7 @@ void RemoveFile(const QString& path)
 }
 
 // False when its file is nowhere to be seen.
-bool RemoveImage(const DeletedImage& image, const ImageDatabase& database)
+bool RemoveFilesOf(const DeletedImage& image, const ImageDatabase& database)
 {
     const QString name = InstanceFileName(image.stem, image.number);
     const auto found = GetPaths().FindFullPath(database.FileOf(name, image.sopInstanceUID), false);
@@ -86,15 +88,32 @@ void RemoveOrRenewThumbnail(const QString& stem, const ImageDatabase& database)
         RemoveFile(folder.filePath(name));
 }
 
-std::set<int> FindNumbers(const QString& stem, const QString& databaseFile)
+std::set<int> FindNumbers(const QString& stem, const IConnection& connection)
 {
-    TSqlQuery rows(GetConnection(databaseFile),
+    TSqlQuery rows(connection,
         "SELECT inst.fileext FROM dicinstance inst JOIN dicseries ser ON ser.id = inst.dicserid "
         "WHERE ser.seriesfilename = :stem");
     std::set<int> numbers;
     for (rows.Bind("stem", stem).Exec(); rows.Next();)
         numbers.insert(rows.GetInt(0));
     return numbers;
+}
+
+// Answers those whose files are nowhere to be seen. The user may bring others back, by importing the folder
+// in which they still lie: that must not happen between the look at the rows and the removal.
+std::vector<DeletedImage> RemoveImages(std::span<const DeletedImage> images, const ImageDatabase& database)
+{
+    const TStoreAccess access(database.file);
+    std::map<QString, std::set<int>> stored; // the numbers that rows name, by series
+    std::vector<DeletedImage> unseen;
+    for (const DeletedImage& image : images) {
+        const auto [series, isNew] = stored.try_emplace(image.stem);
+        if (isNew)
+            series->second = FindNumbers(image.stem, access.GetConnection());
+        if (!series->second.contains(image.number) && !RemoveFilesOf(image, database))
+            unseen.push_back(image);
+    }
+    return unseen;
 }
 
 std::map<int, NotedImages> FindNoted(const QString& databaseFile)
@@ -118,7 +137,8 @@ void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedIm
 }
 
 void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& stop)
-{
+try {
+    constexpr std::size_t kImagesAtOnce = 200; // others wait meanwhile
     const auto noted = FindNoted(database.file);
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
@@ -126,23 +146,21 @@ void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& st
     for (const auto& [id, deletion] : noted) {
         if (deletion.wait && isArchiveMissing)
             continue;
-        std::map<QString, std::set<int>> series; // with the numbers that rows name
         std::vector<DeletedImage> left;
-        for (const DeletedImage& image : deletion.images) {
+        for (std::span rest(deletion.images); !rest.empty();) {
             if (stop.stop_requested())
                 return;
-            const auto [found, isNew] = series.try_emplace(image.stem);
-            if (isNew)
-                found->second = FindNumbers(image.stem, database.file);
-            // The user may have brought it back, by importing the folder in which it still lay.
-            if (found->second.contains(image.number))
-                continue;
-            if (!RemoveImage(image, database) && isArchiveMissing)
-                left.push_back(image);
+            const auto images = rest.first(std::min(rest.size(), kImagesAtOnce));
+            rest = rest.subspan(images.size());
+            std::ranges::move(RemoveImages(images, database), std::back_inserter(left));
+            std::this_thread::sleep_for(std::chrono::milliseconds(1)); // else they wouldn't get their turn
         }
-        for (const auto& [stem, stored] : series)
+        std::set<QString> series;
+        for (const DeletedImage& image : deletion.images)
+            series.insert(image.stem);
+        for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
-        if (left.empty())
+        if (left.empty() || !isArchiveMissing)
             TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
                 .Bind("id", id)
                 .Exec();
@@ -152,4 +170,7 @@ void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& st
                 .Bind("id", id)
                 .Exec();
     }
+} catch (const EStoreBusy& error) {
+    // The next deletion removes these files, too, and so does the next start.
+    LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Information);
 }
