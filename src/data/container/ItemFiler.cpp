@@ -135,8 +135,10 @@ std::shared_ptr<TSeries> FindTurnedTo(const TLoadAction& request, const TSeries&
 void TItemFiler::File(const LoadItem& request, const std::shared_ptr<IDataItem>& item)
 {
     TLoadAction& action = *request.action;
-    if (action.GetStopped() || action.Refuses(KeysOf(TDicomIdfrs::CreateForItem(*item))))
+    const NodeKeys keys = KeysOf(TDicomIdfrs::CreateForItem(*item));
+    if (action.GetStopped() || action.Refuses(keys))
         return action.IncrementFailed();
+    action.TakePatientOf(keys);
     const TActiveWindowKeeper keeper;
     const auto image = Supports<IImageItem>(item);
     if (!image)

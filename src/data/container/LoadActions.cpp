@@ -27,6 +27,7 @@ TLoadAction::TLoadAction(const NodeKeys& keys, int expectedCount, const QStringL
     : m_number(NextNumber())
     , m_files(files)
     , m_keys(keys)
+    , m_patientKey(keys.patient)
     , m_expectedCount(expectedCount)
 {
 }

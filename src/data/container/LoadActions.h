@@ -41,7 +41,18 @@ public:
     bool IsOlderThan(const TLoadAction& other) const { return Wish().m_number < other.Wish().m_number; }
 
     const QStringList& GetFileList() const { return m_files; }
-    const NodeKeys& GetKeys() const { return m_keys; }
+    NodeKeys GetKeys() const
+    {
+        NodeKeys keys = m_keys;
+        keys.patient = m_patientKey;
+        return keys;
+    }
+    // Rows of the database don't tell apart animals of one name without an ID: their images do.
+    void TakePatientOf(const NodeKeys& image)
+    {
+        if (m_patientKey >= 0 && m_keys.series >= 0)
+            m_patientKey = image.patient;
+    }
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
     void SetExpectedCount(int count) { m_expectedCount = count; }
@@ -121,6 +132,7 @@ private:
     std::shared_ptr<TLoadAction> m_wish;
     const QStringList m_files;
     const NodeKeys m_keys;
+    std::atomic<int> m_patientKey;
     std::atomic<int> m_expectedCount;
     std::atomic<int> m_requestedCount = 0;
     std::atomic<int> m_loadedCount = 0;

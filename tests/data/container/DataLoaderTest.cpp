@@ -91,6 +91,10 @@ private:
         for (int i = 0; i < 4; ++i)
             object->Data().SetString(tags[i], words[i]);
         object->Data().SetString(tag::PatientName, words[0]);
+        if (words[0] == "Rex") {
+            object->Data().SetString(tag::PatientID, "");
+            object->Data().SetString(tag::PatientBirthDate, words.last());
+        }
         object->Data().SetString(tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.88.67");
         return std::make_shared<TDicomDataSetObject>(std::move(object), QString());
     }
@@ -213,6 +217,17 @@ TEST_F(DataLoader, ACorrectedSeriesGoesToItsPatientAndKeepsItsPlace)
         EXPECT_EQ(m_container->FindSeries(known->GetIdentifiers()), known->GetSeries()) << image;
     }
     EXPECT_EQ(IdentifiersOf({.patient = m_container->GetCurrentPatientKey()}).GetPatientID(), "R");
+}
+
+TEST_F(DataLoader, ARequestIsForTheAnimalWhoseImagesCome)
+{
+    Load({"Rex S A 1 report 20150101"});
+    const auto request = TLoadAction::CreateForSeries(
+        GetIDService().GetSeriesKey("B"), TDicomIdfrs::CreateForStudy("", "Rex", "T").GetPatientKey());
+    m_loader.LoadNow({.fileName = MakeFile("Rex T B 2 report 20190101"), .action = request});
+    QCoreApplication::processEvents();
+    ASSERT_EQ(m_container->GetPatientsList().GetCount(), 2);
+    EXPECT_EQ(request->GetKeys().patient, m_container->GetPatientsList().Get(1)->GetKey());
 }
 
 TEST_F(DataLoader, TellsWhenAnotherPictureHasTheNumberOfAnOpenOne)
