@@ -43,8 +43,8 @@ private:
     QXmlStreamReader m_in;
     QXmlStreamWriter m_out;
     int m_depth = 0;
-    int m_bodyDepth = -1; // of what stands directly in the text
-    QString m_bookmark;   // whose element is open
+    int m_bodyDepth = -1; // of the paragraphs of the text itself
+    QString m_bookmark;   // the one whose element is open
     QString m_replaced;   // the bookmark whose old text is left out
     bool m_isPlaceOfPictures = false;
     QStringList m_found;
@@ -93,7 +93,7 @@ void TemplateFiller::CopyEnd()
 {
     m_out.writeEndElement();
     --m_depth;
-    if (!m_bookmark.isEmpty()) // nothing stands in one
+    if (!m_bookmark.isEmpty()) // its element is empty, so this is its end
         PassBookmark(m_in.qualifiedName().toString(), std::exchange(m_bookmark, QString()));
     if (m_depth == m_bodyDepth && std::exchange(m_isPlaceOfPictures, false))
         WritePictures();
@@ -131,7 +131,7 @@ void TemplateFiller::WriteStyle()
     m_out.writeEndElement();
 }
 
-// A tab is an element of its own; other control characters would spoil the document.
+// Tabs are elements of their own. Other control characters are left out: they would spoil the document.
 void TemplateFiller::WriteText(const QString& text)
 {
     QString part;
@@ -189,7 +189,7 @@ void TemplateFiller::WritePictures()
 {
     for (std::size_t i = 0; i < m_report.pictures.size(); ++i) {
         const auto& [jpeg, diagnosis] = m_report.pictures[i];
-        const bool beginsPage = i % 2 == 1; // the first page has one, the others two
+        const bool beginsPage = i % 2 == 1; // the first page has one picture, the others two
         if (i > 0 && !beginsPage)
             WriteParagraph({});
         WriteParagraph(

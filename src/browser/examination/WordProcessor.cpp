@@ -21,7 +21,7 @@ bool HasWordProcessor()
 
 QString ConvertDocument(const QString& document, const QString& format, const QString& folder)
 {
-    // Settings of its own: else an open word processor would take the work over, or refuse it.
+    // With the user's own settings, an open word processor would take the work over or refuse it.
     const QUrl settings = QUrl::fromLocalFile(folder + QStringLiteral("/settings"));
     QProcess program;
     program.setProcessChannelMode(QProcess::MergedChannels);
@@ -31,7 +31,7 @@ QString ConvertDocument(const QString& document, const QString& format, const QS
             folder, document});
     const bool hasEnded = program.waitForFinished(kLongest);
     const QString result = folder + u'/' + QFileInfo(document).completeBaseName() + u'.' + format;
-    // It ends with 0 also when it could write nothing.
+    // The program ends with 0 even when it has written nothing.
     if (!hasEnded || program.exitCode() != 0 || !QFileInfo(result).isFile())
         throw Exception(QStringLiteral("%1: %2").arg(
             kProgram, hasEnded ? QString::fromUtf8(program.readAll()).trimmed() : program.errorString()));

@@ -100,7 +100,8 @@ QLayout* TSendConfirmDialog::MakeFields()
 
     auto* images = new QWidget;
     m_sendSelected = new QRadioButton(Text(text::SelectedImages), images);
-    auto* sendAll = new QRadioButton(Text(text::AllOfSeries), images); // others have no views
+    // Series that aren't on the screen have no views to send.
+    auto* sendAll = new QRadioButton(Text(text::AllOfSeries), images);
     sendAll->setChecked(true);
     auto* row = new QHBoxLayout(images);
     row->setContentsMargins({});

@@ -5,7 +5,7 @@
 #include "database/records/DBStudy.h"
 #include "interfaces/DataBase.h"
 
-// Trying again doesn't help.
+// The study of the report was deleted: trying again doesn't help.
 class EReportedStudyGone : public Exception
 {
     using Exception::Exception;
@@ -21,8 +21,8 @@ public:
     int GetStudyID() const { return m_studyID; }
     const QString& GetDatabaseFile() const { return m_databaseFile; }
 
-    // Both as they are called now: somebody may correct them while the report is written. Raises
-    // EReportedStudyGone when the study was deleted. Any thread.
+    // The patient and the study as they are called now: somebody may correct them while the report is
+    // written. Raises EReportedStudyGone when the study was deleted. Any thread.
     std::pair<TDBPatient, TDBStudy> Load() const;
 
     // "write" makes the DICOM object with patient and study as they are called now. Where the study is on

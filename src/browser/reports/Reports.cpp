@@ -32,9 +32,10 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kLookEvery = 500ms;
-// A program that was running already returns at once, and opens the document a little later.
+// A word processor that is running already opens the document itself: the program started here ends at once,
+// and the document opens a little later.
 constexpr int kRestMs = 3000;
-// A document that was closed as it was opened may also be one that is still to appear.
+// An unchanged document may still be about to open, so it takes longer until it counts as closed.
 constexpr int kUnchangedRestMs = 30000;
 
 bool IsOfficeRunning()
@@ -86,7 +87,7 @@ qint64 LastChange(const QString& document)
 
 void RemoveDocument(const QString& document)
 {
-    QFile::remove(NoteFile(document)); // first: a report is not stored twice
+    QFile::remove(NoteFile(document)); // goes first, or the next start would store the report again
     QFile::remove(document);
 }
 
@@ -106,7 +107,7 @@ public:
     ~TReport() override;
 
     void Start(QStringList command);
-    // After a kill. The document may still be open.
+    // Follows a document whose workstation was killed. It may still be open.
     void Resume();
 
 private:
@@ -122,7 +123,7 @@ private:
     std::shared_ptr<TOpenReport> m_counted = std::make_shared<TOpenReport>();
     QProcess* const m_program = new QProcess;
     bool m_wasLocked = false;
-    QElapsedTimer m_closed; // since nobody has the document
+    QElapsedTimer m_closed; // runs since the document was last seen open
     QTimer m_look;
 };
 
@@ -135,7 +136,7 @@ TReport::TReport(const QString& document, const ReportNote& note, DocumentLock l
     connect(&m_look, &QTimer::timeout, this, [this] { Guarded([this] { Look(); }); });
 }
 
-// The program may go on with other documents, and would end with the object.
+// The word processor may have other documents open, so it isn't ended with this object.
 TReport::~TReport()
 {
     if (m_program->state() == QProcess::NotRunning)
@@ -161,8 +162,9 @@ void TReport::Resume()
     m_look.start(kLookEvery);
 }
 
-// Office programs keep a lock beside an open document; one that was killed leaves it there. They often stay
-// when the document is closed. Of other programs only their end tells.
+// Office programs keep a lock file beside an open document, which is left over when they are killed. They
+// often go on running after the document was closed. With other programs, only their end tells that it is
+// closed.
 bool TReport::IsOpen()
 {
     const QFileInfo file(m_document);
@@ -193,7 +195,7 @@ void TReport::Look()
         File();
     else if (m_isResumed)
         RemoveDocument(m_document);
-    else // perhaps the user has saved it elsewhere
+    else // the user may have saved the report elsewhere
         ShowMessage(Text(text::NoReportStored).arg(m_note.patient));
 }
 
@@ -207,7 +209,7 @@ void TReport::File()
             RemoveDocument(document);
         } catch (const std::exception& error) {
             if (dynamic_cast<const EReportedStudyGone*>(&error))
-                QFile::remove(NoteFile(document)); // or each start would say so
+                QFile::remove(NoteFile(document)); // else each start would tell of it again
             const QString text = QStringLiteral("Failed To process report: ")
                 + QString::fromUtf8(error.what()) + u'\n' + document;
             RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });

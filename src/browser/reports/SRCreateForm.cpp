@@ -61,7 +61,7 @@ QLabel* MakeFact()
     return fact;
 }
 
-// Black as long as it isn't drawn.
+// The thumbnail of the image, which is black until it has been drawn.
 QPixmap PictureOf(const IDataItem& image)
 {
     const auto* thumbnail = dynamic_cast<const ISmallPic*>(&image);
@@ -155,7 +155,8 @@ QWidget* TfrmSRCreate::MakeHead()
     m_birthdate = MakeFact();
     m_patientID = MakeFact();
     m_study = new QComboBox;
-    m_study->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon); // whatever is described
+    // A long description of a study doesn't widen the window.
+    m_study->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     connect(
         m_study, &QComboBox::activated, this, [this](int index) { Guarded([&] { ChooseStudy(index); }); });
     m_title = new QComboBox;
@@ -168,7 +169,7 @@ QWidget* TfrmSRCreate::MakeHead()
     m_observer = new QLineEdit;
     m_organization = new QLineEdit;
     for (QLineEdit* field : {m_observer, m_organization}) {
-        field->setMaxLength(63); // 64 with the mark behind a family name
+        field->setMaxLength(63); // a stored name has 64 characters at most, one of which is the mark "^"
         connect(field, &QLineEdit::textChanged, this, &TfrmSRCreate::UpdateControls);
     }
     for (QComboBox* choice : {m_completion, m_verification})
@@ -190,7 +191,7 @@ QWidget* TfrmSRCreate::MakeHead()
     for (const auto& fields : {m_verificationFields, m_observerFields})
         for (QWidget* field : fields) {
             QSizePolicy policy = field->sizePolicy();
-            policy.setRetainSizeWhenHidden(true); // nothing moves when they come
+            policy.setRetainSizeWhenHidden(true); // other fields don't move when these appear
             field->setSizePolicy(policy);
         }
     grid->setColumnStretch(1, 1);
@@ -304,7 +305,7 @@ void TfrmSRCreate::ChooseStudy(int index)
     ShowNames(patient, record);
 }
 
-// Nobody waits for the database meanwhile.
+// The database is asked in a thread: the user can go on typing while it answers.
 void TfrmSRCreate::FollowNames()
 {
     if (!isVisible() || !m_target || std::exchange(m_isFollowing, true))
@@ -313,7 +314,7 @@ void TfrmSRCreate::FollowNames()
         std::optional<std::pair<TDBPatient, TDBStudy>> now;
         try {
             now = target->Load();
-        } catch (const std::exception& error) { // storing the report tells it
+        } catch (const std::exception& error) { // the user will learn of it when he stores the report
             LogMessage({}, QStringLiteral("Report"), QString::fromUtf8(error.what()), LogLevel::Information);
         }
         RunInMainThread([form, target, now] {
@@ -347,7 +348,7 @@ void TfrmSRCreate::FillImageList(const Images& images)
     DrawThumbnails(images);
 }
 
-// In the background, as there may be hundreds.
+// Thumbnails are drawn in the background, as there may be hundreds.
 void TfrmSRCreate::DrawThumbnails(const Images& images)
 {
     const auto thumbnails = FindService<TThumbnails>();
@@ -367,7 +368,7 @@ void TfrmSRCreate::ThumbnailChanged(const IDataItem& item)
             m_list->item(i)->setIcon(PictureOf(item));
 }
 
-// Only what is complete can be verified.
+// Only a complete report can be verified.
 void TfrmSRCreate::UpdateControls()
 {
     const bool isComplete = m_completion->currentIndex() == 1;
@@ -398,7 +399,7 @@ void TfrmSRCreate::Clear()
 {
     for (QPlainTextEdit* memo : {m_history, m_findings, m_conclusion})
         memo->clear();
-    m_completion->setCurrentIndex(0); // nobody has completed or verified the next one
+    m_completion->setCurrentIndex(0); // the next report begins as an incomplete one
 }
 
 void TfrmSRCreate::done(int result)

@@ -22,8 +22,8 @@ class QListWidget;
 class QPlainTextEdit;
 class QPushButton;
 
-// About the selected images of the active image's patient, else about that image. There is one report at a
-// time: what was typed stays until it is stored or discarded.
+// Opens the window for the selected images of the active image's patient, or for the active image alone.
+// There is one report at a time: what was typed stays until it is stored or discarded.
 void WriteTextReport(IViewerWindow& window);
 
 class TfrmSRCreate : public QDialog, private IThumbnailListener, private IStoreListener
@@ -34,9 +34,9 @@ public:
     explicit TfrmSRCreate(QWidget* parent);
     ~TfrmSRCreate() override;
 
-    // All of one patient. The user chooses to which of their studies the report belongs, also among those of
-    // other images on display: it is about the newest one unless he says otherwise. What was typed about one
-    // of them stays. False when he would rather keep what he has written about another study.
+    // All images are of one patient. When several of his studies are on display, the user chooses to which of
+    // them the report belongs, and the newest one is chosen first. What was typed about one of them stays.
+    // False when the user would rather keep what he has written about a study that isn't among them.
     bool ShowForImages(
         const std::shared_ptr<IImageItem>& active, const Images& images, const Images& onDisplay = {});
 
@@ -80,7 +80,7 @@ private:
     QString m_patient; // as the user reads the name
     std::optional<TOpenReport> m_begun;
     bool m_isStoring = false;
-    bool m_isFollowing = false; // names are being read
+    bool m_isFollowing = false; // the names of patient and study are being read
     QTimer m_follow;            // other workstations don't tell what they correct
     Subscription m_changes;
     Subscription m_thumbnails;

@@ -68,11 +68,11 @@ void AddLanguage(TDataset& report)
     TDataset& item = AddContent(report, "HAS CONCEPT MOD", "CODE");
     SetCode(item, tag::ConceptNameCodeSequence, DicomCode("121049", "Language of Content"));
     SetCode(item, tag::ConceptCodeSequence,
-        {code.isEmpty() ? QStringLiteral("mis") : code, // one that the list doesn't have
+        {code.isEmpty() ? QStringLiteral("mis") : code, // stands for languages without a code
             QStringLiteral("ISO639_2"), QLocale::languageToString(language)});
 }
 
-// Lines are the only marks that it may have: tabs of a pasted table become blanks.
+// A text may have line breaks, but no other control characters: tabs of a pasted table become blanks.
 QString ToTextValue(QString text)
 {
     text.replace(u'\t', QStringLiteral("    "));
@@ -108,7 +108,7 @@ void AddImages(TDataset& report, const std::vector<ReportedImage>& images)
         Refer(AddContent(library, "CONTAINS", "IMAGE"), image);
 }
 
-// The item of that UID, made when there is none.
+// The item of the sequence that has this UID. It is added when there is none.
 TDataset& ItemFor(TDataset& data, DicomTag sequence, DicomTag uidTag, const QString& uid)
 {
     TSequence& items = data.MakeSequence(sequence);
@@ -120,7 +120,7 @@ TDataset& ItemFor(TDataset& data, DicomTag sequence, DicomTag uidTag, const QStr
     return item;
 }
 
-// Where the images are found: those of the report's own study, and others.
+// Says where the images are found, apart for those of the report's own study and of other studies.
 void AddEvidence(TDataset& report, const std::vector<ReportedImage>& images, const QString& ownStudy)
 {
     for (const ReportedImage& image : images) {
@@ -133,7 +133,7 @@ void AddEvidence(TDataset& report, const std::vector<ReportedImage>& images, con
     }
 }
 
-// A backslash would part it into two values.
+// A backslash would part the text into two values.
 QString ToOneValue(QString typed)
 {
     return typed.replace(u'\\', u'/');

@@ -476,7 +476,7 @@ std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnectio
     while (query.Next())
         found.push_back(query.GetInt(0));
     const ImageDatabase database = FindDatabase(connection->GetDatabaseName());
-    if (keys.patient) // one without images was only entered
+    if (keys.patient) // nothing speaks against a study that has no images yet
         std::erase_if(found,
             [&](int id) { return !WasStudyOf(id, *keys.patient, database, connection).value_or(true); });
     if (found.size() != 1)

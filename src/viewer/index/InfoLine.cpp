@@ -28,7 +28,7 @@ QString TextOf(const TElement& element)
 QString ElementText(const TDataset& data, DicomTag tag)
 {
     const TElement* element = data.Find(tag);
-    if (!element && tag == tag::AcquisitionDate) // of reports, scans and many radiographs
+    if (!element && tag == tag::AcquisitionDate) // reports, scans and many radiographs lack it
         for (const DicomTag other : {tag::SeriesDate, tag::ContentDate})
             element = element ? element : data.Find(other);
     if (!element)

@@ -30,7 +30,7 @@ namespace {
 constexpr int kInterval = 100;   // milliseconds between arrangements
 constexpr int kDragDistance = 3; // pixels
 
-constexpr QColor kGround(22, 24, 28); // in any palette: the colour of the texts is chosen for a dark one
+constexpr QColor kGround(22, 24, 28); // dark in any palette, since the texts have a light colour
 
 QString Paragraph(const QString& text)
 {
@@ -45,8 +45,8 @@ TPicIndex::TPicIndex(QWidget* parent)
 {
     setFrameShape(QFrame::NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // else pictures would change their size
-    setFocusPolicy(Qt::TabFocus);                      // keys stay with the images
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // pictures would change their size if it came and went
+    setFocusPolicy(Qt::TabFocus);                      // a click leaves the keys to the images
     viewport()->setMouseTracking(true);
     viewport()->setBackgroundRole(QPalette::Base);
     QPalette ground;
@@ -78,8 +78,8 @@ void TPicIndex::SetPatient(int key)
     Q_EMIT PatientChanged();
 }
 
-// The user has turned to this image. When the window shows it, its patient is the one here, and new images
-// are his.
+// The user has turned to this image. When the window of this panel shows it, the panel turns to its patient,
+// and new images are his.
 void TPicIndex::Follow(const IViewItem& active)
 {
     const ISeriesArea* area = active.GetOwner();
@@ -96,7 +96,7 @@ void TPicIndex::Follow(const IViewItem& active)
     SetPatient(key);
 }
 
-// Also while the panel is hidden.
+// The panel follows the active image also while it is hidden: others ask it for the patient.
 void TPicIndex::ActiveViewPortChanged(IViewPort*, IViewPort* viewPort)
 {
     if (const auto view = viewPort ? viewPort->GetViewItem() : nullptr)
@@ -137,7 +137,7 @@ void TPicIndex::Arrange()
     m_style = MakeStyle();
     m_hovered = {};
     m_rows.clear();
-    std::erase_if(m_drawn, [](const auto& image) { return !image->GetRoot(); }); // closed
+    std::erase_if(m_drawn, [](const auto& image) { return !image->GetRoot(); }); // those were closed
     int top = 0;
     const auto container = FindService<IDataContainer2>();
     if (const auto patient = container ? container->GetPatientsList().Find(m_patientKey) : nullptr)
@@ -179,7 +179,7 @@ void TPicIndex::paintEvent(QPaintEvent* event)
     UpdateThumbnails();
 }
 
-// Those of the page that is seen and of its neighbours are kept; what is drawn next is seen first.
+// Thumbnails of the visible page and of its neighbours are kept. Those of the visible page are drawn first.
 void TPicIndex::UpdateThumbnails()
 {
     const auto thumbnails = FindService<TThumbnails>();

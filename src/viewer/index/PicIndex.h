@@ -28,7 +28,7 @@ public:
     SeriesLook GetLook(const TSeries& series) const;
     void SetLook(const TSeries& series, SeriesLook look);
 
-    // At a point of the viewport; null when there is none.
+    // What lies at a point of the viewport; null when nothing does.
     std::shared_ptr<TSeries> SeriesAt(QPoint point) const;
     std::shared_ptr<TInstance> ImageAt(QPoint point) const;
 
@@ -36,8 +36,8 @@ Q_SIGNALS:
     void ImageClicked(const std::shared_ptr<TInstance>& image);
     void ImageDoubleClicked(const std::shared_ptr<TInstance>& image);
     void PlaceClicked(const std::shared_ptr<TSeries>& series, int area);
-    void PatientChanged(); // another one is shown
-    void ContentChanged(); // what is loaded; bursts of changes end in a few signals
+    void PatientChanged(); // the panel shows another patient
+    void ContentChanged(); // images came or went; bursts of changes end in a few signals
 
 protected:
     void paintEvent(QPaintEvent* event) override;
@@ -54,7 +54,7 @@ private:
         SeriesPanel panel;
         int top;
     };
-    // A panel with a point in it; null when there is none.
+    // A point and the series panel in which it lies; null outside of all.
     struct Spot
     {
         const SeriesPanel* panel = nullptr;
@@ -91,8 +91,8 @@ private:
     int m_patientKey = -1;
     IndexStyle m_style;
     std::vector<Row> m_rows;
-    std::map<int, SeriesLook> m_looks;               // of series that the user has changed, by key
-    std::vector<std::shared_ptr<TInstance>> m_drawn; // have a thumbnail, or will get one
+    std::map<int, SeriesLook> m_looks;               // how the user has series shown, by their keys
+    std::vector<std::shared_ptr<TInstance>> m_drawn; // images that have a thumbnail, or will get one
     std::optional<QPoint> m_pressed;                 // where a click or drag began
     Spot m_hovered;
     TThrottle m_arrange;

@@ -50,8 +50,8 @@ bool IsShown(int patientKey)
         SeriesOf(patientKey), [](const auto& series) { return series->GetConnection() != nullptr; });
 }
 
-// Rather one with images than the one for whom some are awaited, and rather one whom no window shows. -1
-// without any.
+// The patient to show when the former one was closed. One with images comes before one for whom images are
+// awaited, and one whom no window shows before the others. -1 when nobody is loaded.
 int FirstPatient(const TPatientsList& list)
 {
     const auto patients = list.GetReadAccess();
@@ -73,7 +73,7 @@ QString NameOf(const TPatient& patient)
     return !name.isEmpty() ? name : !id.isEmpty() ? id : QStringLiteral("?");
 }
 
-// As the first image says it.
+// The date of birth in the patient's first image.
 QString BirthDateOf(int patientKey)
 {
     for (const auto& series : SeriesOf(patientKey))
@@ -194,7 +194,7 @@ void TPicIndexForm::ListPatients()
         && std::ranges::all_of(
             patients, [&](const auto& patient) { return m_patients->findData(patient->GetKey()) >= 0; });
     const QStringList names = NamesOf(patients);
-    if (!isSame) { // else the list may be open
+    if (!isSame) { // an unchanged list stays as it is: the user may have opened it
         m_patients->clear();
         for (int i = 0; i < patients.Count(); ++i)
             m_patients->addItem({}, patients[i]->GetKey());
@@ -204,9 +204,9 @@ void TPicIndexForm::ListPatients()
             m_patients->itemText(row) != names[i])
             m_patients->setItemText(row, names[i]);
     if (m_patients->findData(m_index->GetPatientKey()) < 0) {
-        const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first one
+        const bool wasClosed = m_index->GetPatientKey() >= 0; // else this is the first patient
         m_index->SetPatient(FirstPatient(container->GetPatientsList()));
-        if (wasClosed) // later: others may be closed with it
+        if (wasClosed) // later, since other patients may be closed with this one
             QMetaObject::invokeMethod(
                 this, [this] { Guarded([this] { FillEmptyWindow(); }); }, Qt::QueuedConnection);
     }
@@ -219,7 +219,7 @@ void TPicIndexForm::FillEmptyWindow()
     IViewerWindow* const window = WindowOf(this);
     const auto container = FindService<IDataContainer2>();
     const auto patient = container ? container->GetPatientsList().Find(m_index->GetPatientKey()) : nullptr;
-    if (!window || !patient || IsShown(patient->GetKey())) // another window would lose its images
+    if (!window || !patient || IsShown(patient->GetKey())) // images that another window shows stay there
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
@@ -274,7 +274,8 @@ int TPicIndexForm::FindNeighbour(int step) const
     const auto list = SeriesOf(m_index->GetPatientKey());
     const auto connection = window->GetSeriesGrid().GetSeriesArea(0)->GetConnection();
     const auto shown = std::ranges::find(list, connection ? connection->GetSeries() : nullptr);
-    const auto from = shown == list.end() ? -1 : shown - list.begin(); // nothing there: begins anew
+    const auto from =
+        shown == list.end() ? -1 : shown - list.begin(); // begins with the first one when nothing is shown
     for (auto i = from + step; i >= 0 && i < std::ssize(list); i += step)
         if (HasImages(*list[i]))
             return static_cast<int>(i);
@@ -303,7 +304,7 @@ void TPicIndexForm::CloseAll()
     CloseAllPatients(this);
 }
 
-// Where its series is on the screen, else in the area that the user works in.
+// The image appears where its series is on the screen, else in the area that the user works in.
 void TPicIndexForm::ShowImage(const std::shared_ptr<TInstance>& image)
 {
     const auto series = image->GetSeries();

@@ -12,7 +12,8 @@ class QToolButton;
 class TPicIndex;
 struct SeriesLook;
 
-// All that is loaded of one patient, whose images the window shows. From here series are opened and closed.
+// Lists all that is loaded of one patient, whose images the window shows. From here series are opened and
+// closed.
 class TPicIndexForm : public TExtForm, private IDataContainerEvents
 {
     Q_OBJECT
@@ -28,9 +29,9 @@ private:
     QToolButton* AddButton(QLayout& row, const char* icon, text::Number hint, void (TPicIndexForm::*press)());
     void ListPatients();
     void UpdateButtons();
-    void FillEmptyWindow(); // with the patient who follows a closed one
+    void FillEmptyWindow(); // shows the next patient after one was closed
 
-    // By the user: the window follows.
+    // What the user asks for here. The window follows.
     void ChoosePatient(int row);
     void ShowPriorPatient();
     void ShowNextPatient();
@@ -38,7 +39,8 @@ private:
     void ShowNextSeries();
     void CloseAll();
 
-    // In the list of all series of the patient, from the one that the window shows first; -1: there is none.
+    // The place of the next series in this direction, among all of the patient. It counts from the series
+    // that the window shows first. -1 when there is none.
     int FindNeighbour(int step) const;
     void ShowFrom(int series);
 
@@ -60,5 +62,6 @@ private:
 
 void RegisterPicIndex();
 
-// That of the window, which knows whose images the user works with there. Null in a window without panels.
+// The thumbnails of the window, which know whose images the user works with there. Null in a window without
+// panels.
 TPicIndex* FindPicIndex(const IViewerWindow& window);

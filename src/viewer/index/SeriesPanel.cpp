@@ -48,7 +48,7 @@ QString StudyText(const IDataItem& item)
     }
 }
 
-// Scaled once: a page of the index has many pictures.
+// A picture is scaled once and kept, as a page of the index has many of them.
 QPixmap ScaledPicture(const QImage& picture, int size)
 {
     const QString key = QStringLiteral("index %1 %2").arg(picture.cacheKey()).arg(size);
@@ -70,7 +70,7 @@ void PaintPicture(QPainter& painter, const QRect& place, const std::shared_ptr<I
         painter.fillRect(place, kNoPicture);
     if (IsUnsaved(*item) && place.width() > kSmallestWithIcon) {
         const QRect icon(place.right() - 22, place.bottom() - 22, 20, 20);
-        QColor ground = QGuiApplication::palette().color(QPalette::Button); // what icons are drawn for
+        QColor ground = QGuiApplication::palette().color(QPalette::Button); // icons are drawn for this ground
         ground.setAlpha(kIconGroundAlpha);
         painter.fillRect(icon, ground);
         QIcon::fromTheme(QStringLiteral("document-save")).paint(&painter, icon);

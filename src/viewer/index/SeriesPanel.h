@@ -16,7 +16,7 @@ class TSeries;
 struct IndexStyle
 {
     int width = 0;
-    QSize places{1, 1}; // of the window: columns and rows
+    QSize places{1, 1}; // columns and rows of the window
     QStringList infos;  // lines above the pictures
     QFont font;
     QColor colour;
@@ -53,7 +53,7 @@ public:
     // Images of the series that have a picture between these heights.
     Range GetImages(int top, int bottom) const;
     int ImageAt(QPoint point) const; // -1: there is none
-    int PlaceAt(QPoint point) const; // of the button; -1
+    int PlaceAt(QPoint point) const; // of the button there; -1: there is none
 
     // What lies between the heights. The active image is marked, and the button under the mouse.
     struct Marks
@@ -81,6 +81,7 @@ private:
     int m_barTop;
     int m_footerTop;
     int m_buttonWidth;
-    int m_countTop; // of the number of images: beside the buttons or, when these need the room, below them
+    int m_countTop; // top of the number of images, which stands beside the buttons or, when these need the
+                    // room, below them
     int m_height;
 };
