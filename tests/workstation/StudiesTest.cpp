@@ -852,7 +852,7 @@ TEST_F(Studies, WhatArrivesOfAnOpenStudyFollowsUnlessTheUserHasClosedIt)
     TStudyTree tree;
     AddStored(tree, 1);
     AddStored(tree, 2);
-    FollowLateImages(tree, false);
+    FollowLateImages(tree, ImageLevel::Study);
     LoadStudies(tree);
     ASSERT_TRUE(
         WaitFor([&] { return m_arrived.size() == 2 && Shown(0) && GetLoadActions().GetAll().empty(); }));
@@ -946,7 +946,7 @@ TEST_F(Studies, AnOpenStudyStaysWholeWhenAnotherWorkstationJoinsItsParts)
     const std::vector<FoundImage> images = FindImages(filter);
     TStudyTree tree;
     tree.Add(images[0].record, GetPaths().FindFullPath(images[0].file, true));
-    FollowLateImages(tree, false);
+    FollowLateImages(tree, ImageLevel::Study);
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 1 && GetLoadActions().GetAll().empty(); }));
     const QString copy = GetOfflineCache().AddFile(files[1]);
@@ -984,6 +984,33 @@ TEST_F(Studies, AnOpenStudyStaysWholeWhenAnotherWorkstationJoinsItsParts)
     }
 }
 
+// Its images were stored before those that the user has opened.
+TEST_F(Studies, APartThatJoinsAStudyWhileThatIsBeingOpenedComesToTheScreen)
+{
+    const QString file = MakeImage(1, 1);
+    TDicomObject image;
+    image.LoadFromFile(file, {.loadPixelData = true});
+    image.Data().SetString(tag::PatientID, "");
+    image.SaveToFile(file);
+    Store(file);
+    Store(MakeImage(1, 2));
+    TDBStudy part;
+    part.LoadByStudyInstanceUID("1", {}, {{"", "Doe^Jane"}});
+    TDBPatient target;
+    target.LoadByNameAndID("Doe^Jane", "7");
+    TDBStudy study;
+    study.LoadByStudyInstanceUID("1", {}, target.GetIdentity());
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.id = %1"), study.id);
+    const FoundImage opened = FindImages(filter).at(0);
+    TStudyTree tree;
+    tree.Add(opened.record, GetPaths().FindFullPath(opened.file, true));
+    FollowLateImages(tree, ImageLevel::Study);
+    LoadStudies(tree);
+    TCorrection().MoveStudy(part, target);
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 2; }));
+}
+
 // Another patient may be in the first window.
 TEST_F(Studies, WhatArrivesOfAnOpenStudyComesToItsWindow)
 {
@@ -996,7 +1023,7 @@ TEST_F(Studies, WhatArrivesOfAnOpenStudyComesToItsWindow)
     Store(MakeImage(1, 1));
     TStudyTree tree;
     AddStored(tree, 1);
-    FollowLateImages(tree, false);
+    FollowLateImages(tree, ImageLevel::Study);
     LoadStudies(tree, {.onlyFreeAreas = true, .windowTag = second.GetWindowTag()});
     ASSERT_TRUE(WaitFor([&] { return shows(0); }));
 
@@ -1117,7 +1144,7 @@ image.save_as(sys.argv[1])
     Store(unknown);
     TStudyTree tree;
     AddStored(tree, 1);
-    FollowLateImages(tree, false);
+    FollowLateImages(tree, ImageLevel::Study);
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) && GetLoadActions().GetAll().empty(); }));
     QTimer::singleShot(0, [] {

@@ -124,7 +124,7 @@ void TOpenImages::Reopen(IViewerWindow& window) const
         byUID.insert(image.record.sopInstanceUID, &image);
         known.Add(image.record);
     }
-    FollowLateImages(known, false); // those of the new name
+    FollowLateImages(known, ImageLevel::Study); // those of the new name
     // Those that no window showed come to one that shows their patient.
     QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
     std::map<QWidget*, TStudyTree> trees;

@@ -58,8 +58,10 @@ OpenStudy FindOpen(const OpenedStudy& opened)
 
 struct Followed : OpenedStudy
 {
-    int newest = -1;     // row of the images that were opened
-    std::set<int> known; // rows of all its images, since the first look
+    int newest = -1; // row of the images that were opened
+    // Rows of all its images that were there when it was opened, or at the last look. Empty when the user has
+    // opened one image: then the first look finds the others.
+    std::set<int> known;
     std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 };
 
@@ -121,11 +123,11 @@ public:
     {
         m_changes = AddStoreListener(this);
         m_soon.setSingleShot(true);
-        m_soon.callOnTimeout([this] { Look(); });
-        m_others.callOnTimeout([this] { Look(); });
+        for (QTimer* timer : {&m_soon, &m_others})
+            timer->callOnTimeout([this] { Guarded([this] { Look(); }); });
         m_others.start(kOthersInterval);
     }
-    void Follow(const TStudyTree& loaded, bool isSingleSeries);
+    void Follow(const TStudyTree& loaded, ImageLevel level);
     std::vector<OpenedStudy> GetOpened(const ImagedPatient& patient) const;
 
 private:
@@ -146,12 +148,12 @@ private:
     TSourceThreads m_threads;
 };
 
-void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
+void TLateImages::Follow(const TStudyTree& loaded, ImageLevel level)
 {
     std::map<std::pair<int, QString>, Followed> groups;
     for (const StoredImage& image : loaded.GetImages()) {
         const TImageRecord& record = image.record;
-        const QString series = isSingleSeries ? record.seriesInstanceUID : QString();
+        const QString series = level >= ImageLevel::Series ? record.seriesInstanceUID : QString();
         Followed& group = groups[{record.studyDBID, series}];
         if (group.row < 0) {
             group.database = GetCurrentDatabase();
@@ -161,13 +163,15 @@ void TLateImages::Follow(const TStudyTree& loaded, bool isSingleSeries)
             group.row = record.studyDBID;
         }
         group.newest = std::max(group.newest, record.instanceDBID);
+        if (level < ImageLevel::Image)
+            group.known.insert(record.instanceDBID);
         group.series.insert(record.seriesInstanceUID);
     }
     for (auto& [key, group] : groups) {
         std::erase_if(m_followed, [&](const Followed& former) { return IsSameStudy(former, group); });
         m_followed.push_back(std::move(group));
     }
-    ImagesChanged(); // what a join brings later is known by then
+    ImagesChanged(); // some may have come since the tree was read
 }
 
 std::vector<OpenedStudy> TLateImages::GetOpened(const ImagedPatient& patient) const
@@ -189,14 +193,14 @@ void TLateImages::Look()
     const std::vector<StudyOnDisplay> studies = FindStudiesOnDisplay();
     if (m_followed.empty() && studies.empty())
         return;
-    if (std::exchange(m_isLooking, true))
+    if (m_isLooking)
         return ImagesChanged(); // after this look
     m_threads.Start(QStringLiteral("LateImages"),
         [self = weak_from_this(), followed = m_followed, studies](const std::stop_token& stop) {
-            // First: later images come with the new names.
-            const std::vector<CorrectedImage> corrected = FindCorrections(studies, stop);
+            std::vector<CorrectedImage> corrected;
             std::vector<Found> found;
             try {
+                corrected = FindCorrections(studies, stop); // first: later images come with the new names
                 for (const Followed& each : followed)
                     found.push_back(FindLater(each));
             } catch (const std::exception& error) { // the next look may do better
@@ -213,6 +217,7 @@ void TLateImages::Look()
                     Guarded([&] { images->Take(followed, found); });
                 });
         });
+    m_isLooking = true;
 }
 
 void TLateImages::Take(const std::vector<Followed>& asked, const std::vector<Found>& found)
@@ -278,10 +283,10 @@ void WatchOpenStudies()
         s_images = std::make_shared<TLateImages>();
 }
 
-void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries)
+void FollowLateImages(const TStudyTree& loaded, ImageLevel level)
 {
     WatchOpenStudies();
-    s_images->Follow(loaded, isSingleSeries);
+    s_images->Follow(loaded, level);
 }
 
 TSqlFilter ImagesOf(const OpenedStudy& study)

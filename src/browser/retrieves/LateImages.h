@@ -12,8 +12,9 @@ class TStudyTree;
 void WatchOpenStudies();
 // Whoever reads a study must not take a part of it for the whole: what the image database gets later of an
 // opened study follows by itself, as long as the study is open. Main thread, when these images are about to
-// be loaded. The user may have asked for a single series.
-void FollowLateImages(const TStudyTree& loaded, bool isSingleSeries);
+// be loaded. The user has asked for all images of a patient, a study or a series, or for one image: then the
+// rest of its series doesn't follow, but what comes later does.
+void FollowLateImages(const TStudyTree& loaded, ImageLevel level);
 
 // What the user has opened of the image database: a study, or a series of it.
 struct OpenedStudy

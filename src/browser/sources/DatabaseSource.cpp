@@ -325,11 +325,11 @@ void TDicomDBSource::Move(
     if (counts.completed == 0)
         throw EInOutError(Text(text::NoImageFound));
 
-    RunInMainThread([wish = request.wish, tree, stop, isSeries = !keys.seriesInstanceUID.isEmpty()] {
+    RunInMainThread([wish = request.wish, tree, stop, level = LevelOf(keys)] {
         if (!wish || stop.stop_requested())
             return;
         wish->Gather(*tree);
-        FollowLateImages(*tree, isSeries);
+        FollowLateImages(*tree, level);
     });
     if (!keys.studyInstanceUID.isEmpty())
         m_marking.Start(QStringLiteral("seen"), [keys](const std::stop_token&) { MarkAsSeen(keys); });
