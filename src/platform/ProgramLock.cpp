@@ -24,6 +24,11 @@ bool TryProgramLock(QLockFile& lock)
     return lock.tryLock(0);
 }
 
+bool IsOurTurn(QLockFile& lock)
+{
+    return lock.isLocked() || TryProgramLock(lock) || lock.error() != QLockFile::LockFailedError;
+}
+
 TLentLock::TLentLock(const QString& fileName)
     : m_fileName(fileName)
 {

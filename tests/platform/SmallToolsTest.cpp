@@ -2,6 +2,7 @@
 #include "platform/Drive.h"
 #include "platform/Exception.h"
 #include "platform/NetworkAdapter.h"
+#include "platform/ProgramLock.h"
 #include "platform/ValueText.h"
 
 #include <gtest/gtest.h>
@@ -56,4 +57,18 @@ TEST(Drive, IsMissingWhereOneShouldBeMounted)
     EXPECT_FALSE(IsDriveMissing(disk + " 2", table));
     EXPECT_FALSE(IsDriveMissing("/proc", table));
     EXPECT_FALSE(IsDriveMissing(disk, "/no such table"));
+}
+
+TEST(ProgramLock, OnlyAnotherHolderStopsTheWork)
+{
+    const QTemporaryDir folder;
+    QLockFile first(folder.filePath("lock"));
+    QLockFile second(folder.filePath("lock"));
+    QLockFile nowhere(folder.filePath("no folder/lock")); // can't be written, as on a full disk
+    EXPECT_TRUE(IsOurTurn(first));
+    EXPECT_TRUE(IsOurTurn(first)) << "it is held already";
+    EXPECT_FALSE(IsOurTurn(second));
+    EXPECT_TRUE(IsOurTurn(nowhere));
+    first.unlock();
+    EXPECT_TRUE(IsOurTurn(second));
 }

@@ -284,6 +284,24 @@ TEST_F(SendQueue, AJobWaitsForTheDiskOfItsImages)
     EXPECT_EQ(Received().size(), 4);
 }
 
+// Anonymous and compressed images are written before they leave.
+TEST_F(SendQueue, AJobWaitsForRoomForItsCopies)
+{
+    const QString folder = m_application->GetTempDir().chopped(1);
+    StoreStudy();
+    for (const JobProtocol& protocol : {JobProtocol{.anonymize = true}, JobProtocol{.compression = 2}}) {
+        TSendJobRequest request = JobFor(m_study);
+        request.protocol = protocol.Pack();
+        m_store.AddSendJob(request);
+        ASSERT_TRUE(QFile::rename(folder, folder + ".disk") && QFile(folder).open(QFile::WriteOnly));
+        const TSendJob job = Try();
+        EXPECT_EQ(job.status, JobStatus::Pending) << job.message.toStdString();
+        ASSERT_TRUE(QFile::remove(folder) && QFile::rename(folder + ".disk", folder));
+        EXPECT_EQ(Try().status, JobStatus::Finished);
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+}
+
 // Also while the same job still tries another image.
 TEST_F(SendQueue, WhatTheNodeRefusesForGoodIsNotTriedAgain)
 {

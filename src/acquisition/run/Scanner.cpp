@@ -28,10 +28,9 @@ QString NothingFound(const ScannerDriver& driver, const QString& folder)
     return QStringLiteral("No Input Files found at ") + QDir(folder).filePath(driver.masks.first());
 }
 
-// Where nobody can write nobody else does.
 bool MayUseFolder(QLockFile& lock)
 {
-    if (TryProgramLock(lock) || lock.error() != QLockFile::LockFailedError)
+    if (IsOurTurn(lock))
         return true;
     qint64 process = 0;
     QString computer;

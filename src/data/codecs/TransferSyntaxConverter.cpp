@@ -4,9 +4,9 @@
 #include "data/codecs/conversion/FrameConverter.h"
 #include "data/codecs/conversion/HeaderChanges.h"
 #include "foundation/files/CommitFile.h"
+#include "foundation/files/FileUtilities.h"
 #include "platform/ParallelRows.h"
 
-#include <QFile>
 #include <QThread>
 
 namespace {
@@ -89,7 +89,7 @@ void WriteFile(const QString& fileName, const FrameConverter& converter, SourceI
 {
     QSaveFile file(fileName);
     if (!file.open(QIODevice::WriteOnly))
-        throw EStreamError(
+        throw EInOutError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     source.WriteHeader(file, converter.Syntax());
     if (FindFrameCodec(converter.Syntax()) == FrameCodec::None)
@@ -98,7 +98,7 @@ void WriteFile(const QString& fileName, const FrameConverter& converter, SourceI
         WriteCompressed(file, converter, source);
     source.WriteTrailer(file, converter.Syntax());
     if (!CommitFile(file))
-        throw EStreamError(
+        throw EInOutError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 }
 
@@ -118,15 +118,11 @@ void Convert(SourceImage& source, const QString& destinationFileName, const QStr
 
 void CopyFile(const QString& sourceFileName, const QString& destinationFileName)
 {
-    QFile source(sourceFileName);
-    QSaveFile destination(destinationFileName);
-    bool isWhole = source.open(QIODevice::ReadOnly) && destination.open(QIODevice::WriteOnly);
-    while (isWhole && !source.atEnd()) {
-        const QByteArray bytes = source.read(1 << 20);
-        isWhole = !bytes.isEmpty() && destination.write(bytes) == bytes.size();
+    try {
+        CopyWholeFile(sourceFileName, destinationFileName);
+    } catch (const EInOutError& error) {
+        throw EInOutError(QStringLiteral("Could not copy file! ") + error.Message());
     }
-    if (!isWhole || !CommitFile(destination))
-        throw EAbort(QStringLiteral("Could not copy file!"));
 }
 
 }

@@ -92,11 +92,11 @@ void TDicomObject::SaveToFileAs(
     QSaveFile file(fileName);
     // The writer hands over large pieces, which need no buffer.
     if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
-        throw EStreamError(
+        throw EInOutError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
     SaveToStreamAs(file, transferSyntax, options);
     if (!CommitFile(file))
-        throw EStreamError(
+        throw EInOutError(
             QStringLiteral("The file %1 can't be written: %2").arg(fileName, file.errorString()));
 
     // Pixel data that was left in the replaced file lies elsewhere in the new one.

@@ -3,6 +3,7 @@
 #include "foundation/dicom/ByteOrder.h"
 #include "foundation/dicom/DicomFileValue.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/files/CommitFile.h"
 
 #include <QtEndian>
 
@@ -25,12 +26,8 @@ QByteArray PadValue(QByteArray value, VR vr)
 
 void WriteBytes(QIODevice& device, const QByteArray& bytes)
 {
-    const qint64 written = device.write(bytes);
-    if (written == bytes.size())
-        return;
-    if (written >= 0)
-        device.write(bytes.sliced(written)); // a device that took a part says only now why it took no more
-    throw EStreamError(QStringLiteral("The DICOM object can't be written: %1").arg(device.errorString()));
+    if (!WriteWhole(device, bytes))
+        throw EInOutError(QStringLiteral("The DICOM object can't be written: %1").arg(device.errorString()));
 }
 
 }

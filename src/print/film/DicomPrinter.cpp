@@ -225,7 +225,8 @@ void TDicomPrinter::Run(const std::stop_token& stop)
     QDir().mkpath(m_folder);
     QLockFile lock(m_folder + u'/' + kLock);
     for (m_hasQueue = false; !stop.stop_requested();) {
-        m_isElsewhere = !m_hasQueue && !TryProgramLock(lock);
+        m_isElsewhere = !IsOurTurn(lock);
+        m_hasQueue = m_hasQueue && !m_isElsewhere;
         FindJobs();
         if (m_isElsewhere) {
             Pause(stop, kLookTime);

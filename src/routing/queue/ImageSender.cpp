@@ -90,6 +90,9 @@ std::vector<JobImage> TImageSender::SendPart(
                 listed.push_back(&image);
         } catch (const ENeverAnonymous&) {
             m_leftOut.push_back(image);
+        } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
+            m_hasFailed = true;
+            NoteError(error.Message());
         } catch (const Exception& error) {
             m_hasFailed = true;
             NoteProblem(image, error.Message());

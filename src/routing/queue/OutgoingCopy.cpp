@@ -36,6 +36,8 @@ bool TryConvert(const QString& source, const QString& target, const QString& tra
     try {
         ConvertTransferSyntax(source, target, transferSyntax, quality);
         return true;
+    } catch (const EInOutError&) {
+        throw; // a full disk takes the image as it is no more than this
     } catch (const Exception& error) {
         if (!IsCompressed(transferSyntax))
             throw;

@@ -91,7 +91,7 @@ void TSendQueueRunner::Run(std::stop_token stop)
     QLockFile lock(QueueLockFile());
     bool isTidy = false;
     for (; !stop.stop_requested(); WaitForEnd(stop, kLookPause)) {
-        if (!lock.isLocked() && !TryProgramLock(lock))
+        if (!IsOurTurn(lock))
             continue;
         EndDoneJobs();
         const int newJobs = NewSendJobs();
@@ -246,5 +246,5 @@ void TSendQueueRunner::Begin(const TSendJob& job)
 bool IsDicomServiceRunning()
 {
     QLockFile lock(QueueLockFile());
-    return !TryProgramLock(lock);
+    return !IsOurTurn(lock);
 }

@@ -194,7 +194,7 @@ void TRuleRunner::Run(std::stop_token stop)
         try {
             const ImageDatabase database = FoldersOf(MultiDatabaseConfig().GetStandardDatabase());
             FollowEdits(database);
-            if (isLast || (!lock.isLocked() && !TryProgramLock(lock)))
+            if (isLast || !IsOurTurn(lock))
                 continue;
             ApplyRules(database);
             StartTasks(database, stop);

@@ -1,6 +1,7 @@
 #include "data/codecs/conversion/EncapsulatedPixels.h"
 
 #include "foundation/dicom/Tag.h"
+#include "foundation/files/CommitFile.h"
 
 #include <QtEndian>
 
@@ -21,15 +22,14 @@ std::uint32_t RequireLength(qint64 length)
 
 void WriteBytes(QIODevice& device, ByteSpan bytes)
 {
-    const auto size = static_cast<qint64>(bytes.size());
-    if (device.write(reinterpret_cast<const char*>(bytes.data()), size) != size)
-        throw EStreamError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
+    if (!WriteWhole(device, QByteArrayView(bytes.data(), qsizetype(bytes.size()))))
+        throw EInOutError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
 }
 
 void SeekTo(QIODevice& device, qint64 position)
 {
     if (!device.seek(position))
-        throw EStreamError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
+        throw EInOutError(QStringLiteral("The file can't be written: %1").arg(device.errorString()));
 }
 
 void WriteUInt32(QIODevice& device, std::uint32_t number, bool bigEndian)

@@ -7,7 +7,7 @@
 
 #include <vector>
 
-// Numbers of a data set, low byte first unless told otherwise. Raise EStreamError when the device takes no
+// Numbers of a data set, low byte first unless told otherwise. Raise EInOutError when the device takes no
 // more.
 void WriteBytes(QIODevice& device, ByteSpan bytes);
 void WriteUInt32(QIODevice& device, std::uint32_t number, bool bigEndian = false);
