@@ -4,6 +4,7 @@
 #include "foundation/services/Messages.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/StationProtocol.h"
 #include "routing/rules/CopyFile.h"
@@ -291,6 +292,29 @@ TEST_F(RuleRunner, WaitsForTheDiskOfTheImages)
     EXPECT_EQ(Count("routing"), 1) << "no rule can be applied yet";
     ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
     EXPECT_TRUE(WaitFor([] { return Count("routing") == 0; }));
+    EXPECT_EQ(Copies().size(), 1);
+}
+
+// The others of the study are copied when its tries are used up and three days have passed.
+TEST_F(RuleRunner, GivesUpImagesWhoseDiskStaysAway)
+{
+    const TOnlineArchive archive{"Old", m_folder.filePath("old/")};
+    OnlineArchiveConfig().Archives = std::vector{archive};
+    const auto tidy = qScopeGuard([] { OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>(); });
+    const TMessageAnswers user;
+    TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms, .pauseUnit = 0ms});
+    Receive(runner, {.instance = "1.1", .others = {{tag::Modality, "MR"}}});
+    const TUIDSet lost = Store({.instance = "1.2", .others = {{tag::Modality, "MR"}}});
+    runner.ImageArrived(lost, {"CT1", "READER"});
+    ASSERT_TRUE(QFile::remove(lost.storagePath));
+    runner.Start();
+    ASSERT_TRUE(WaitFor([] { return Count("routing WHERE actiontype <> ''") == 2; }));
+    std::this_thread::sleep_for(200ms);
+    EXPECT_EQ(Count("routing"), 2) << "the disk may come back";
+    EXPECT_TRUE(user.Texts().isEmpty() && Copies().isEmpty());
+
+    TSqlQuery(GetConnection(), "UPDATE routing SET insertdate = DATEADD(-4 DAY TO insertdate)").Exec();
+    EXPECT_TRUE(WaitFor([&] { return Count("routing") == 0 && !user.Texts().isEmpty(); }));
     EXPECT_EQ(Copies().size(), 1);
 }
 

@@ -102,17 +102,21 @@ void MarkArchive(const TOnlineArchive& archive, bool isNew)
     }
 }
 
-bool IsArchiveMissing()
+QStringList FindAbsentFolders(const QString& pictures)
 {
-    return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(), [](const TOnlineArchive& archive) {
-        const QString folder = ArchiveFolderOf(archive, {});
-        return !QFileInfo(folder).isDir() || IsPictureFolderMissing(folder);
-    });
+    QStringList folders;
+    if (!pictures.isEmpty())
+        folders << pictures;
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
+        folders << ArchiveFolderOf(archive, {});
+    folders.removeIf(
+        [](const QString& folder) { return QFileInfo(folder).isDir() && !IsPictureFolderMissing(folder); });
+    return folders;
 }
 
-bool AreImagesOutOfReach(const QString& pictures)
+bool IsArchiveMissing()
 {
-    return !QFileInfo(pictures).isDir() || IsPictureFolderMissing(pictures) || IsArchiveMissing();
+    return !FindAbsentFolders({}).isEmpty();
 }
 
 void RequireTargetFolder(const QString& folder)

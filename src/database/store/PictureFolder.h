@@ -22,8 +22,8 @@ bool IsPictureFolderMissing(const QString& folder);
 void MarkArchive(const TOnlineArchive& archive, bool isNew);
 // Whether images may lie in an archive that can't be seen now.
 bool IsArchiveMissing();
-// Whether an image of the database with that picture folder may be there though it can't be found now.
-bool AreImagesOutOfReach(const QString& pictures);
+// The folders that can't be seen now, though images of the database with that picture folder may lie there.
+QStringList FindAbsentFolders(const QString& pictures);
 
 // The same for a folder from which other programs may take all that comes. Nothing marks it, but the drive on
 // which it was before must be mounted, unless somebody has put the file of a picture folder there.

@@ -4,6 +4,7 @@
 #include "database/store/PictureFolder.h"
 #include "foundation/texts/Texts.h"
 #include "routing/Databases.h"
+#include "routing/MissingImages.h"
 #include "routing/RoutingTexts.h"
 #include "routing/queue/JobFile.h"
 
@@ -52,6 +53,7 @@ JobImages FindJobImages(const TSendJob& job)
     JobImages result;
     result.total = int(found.size());
     TImageLocator locator({});
+    std::vector<FoundImage> missing;
     for (const FoundImage& image : found) {
         const int id = image.record.instanceDBID;
         if (!IsOpen(job, id))
@@ -66,10 +68,14 @@ JobImages FindJobImages(const TSendJob& job)
         if (path->IsResolved())
             result.images.push_back({id, path->GetFullImagePath(), image.record.sopClassUID,
                 image.record.sopInstanceUID, image.transferSyntaxUID, id > job.lastChecked});
+        else if (path->HasMediaInfo())
+            ++result.onDiscs;
         else
-            ++(path->HasMediaInfo() ? result.onDiscs : result.missing);
+            missing.push_back(image);
     }
-    result.mayComeBack = result.missing > 0 && AreImagesOutOfReach(database.pictures);
+    result.missing = int(missing.size());
+    result.mayComeBack = !missing.empty() && !FindAbsentFolders(database.pictures).isEmpty();
+    result.whichMissing = TellMissing(missing, database.pictures);
     return result;
 }
 

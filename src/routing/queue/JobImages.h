@@ -23,6 +23,7 @@ struct JobImages
     QStringList refused = {};     // names of the images that the node refuses for good
     int total = 0;                // images of the job, with those that the node has
     bool mayComeBack = false;     // images are missing because a disk or share isn't there
+    QString whichMissing = {};    // for the user
 };
 
 // Finds what the node doesn't have yet. Every file is looked for in the folders of the job's database.

@@ -6,6 +6,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "routing/Patience.h"
 #include "routing/Pause.h"
 #include "routing/RoutingTexts.h"
 #include "routing/anonymous/Anonymizer.h"
@@ -22,25 +23,7 @@ const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::seconds kSavePause = 1s;
 constexpr std::chrono::seconds kDatabasePause = 10s;
-constexpr int kLongestPause = 60; // minutes
-
-// The pauses between tries last 1, 2, 4 ... minutes.
-constexpr int PauseAfter(int retries)
-{
-    return std::min(1 << std::clamp(retries - 1, 0, 6), kLongestPause);
-}
-
-// How many tries it takes until so much time has passed with the pauses between them.
-constexpr int TriesWithin(std::chrono::minutes time)
-{
-    int tries = 1;
-    for (auto left = time.count(); left > 0; ++tries)
-        left -= PauseAfter(tries);
-    return tries;
-}
-
-// A node may be switched off over a weekend.
-constexpr int kTriesOfLostNode = TriesWithin(72h);
+const int kTriesOfLostNode = TriesWithin(kPatience);
 
 std::unique_ptr<TSender> MakeSender(const TSendJob& job)
 {
@@ -171,9 +154,11 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
     if (m_isNodeLost)
         return Result::TryAgain;
     const int absent = found.missing + found.onDiscs;
-    if (absent > 0)
-        m_error =
-            Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total) + u' ' + m_error;
+    if (absent > 0) {
+        const QString counts =
+            Text(text::ImagesMissing).arg(found.missing).arg(found.onDiscs).arg(found.total);
+        m_error = QStringLiteral("%1 %2 %3").arg(counts, found.whichMissing, m_error).simplified();
+    }
     if (found.mayComeBack)
         return Result::TryAgain;
     const auto isRefused = [this](int id) { return m_job.refused.ids.contains(id); };

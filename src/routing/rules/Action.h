@@ -15,6 +15,12 @@ class ERuleToCorrect : public EAbort
     using EAbort::EAbort;
 };
 
+// The study is passed on as far as that is possible at all. The text names the images that are left out.
+class EImagesLeftOut : public EAbort
+{
+    using EAbort::EAbort;
+};
+
 struct RoutingAction
 {
     QString type;                                    // the name of its row
@@ -31,7 +37,8 @@ struct RoutedStudy
     ImageDatabase database;
     TImageKeys keys; // of patient and study
     QString rule;
-    QDate date; // on which the rule was found to match
+    QDate date;          // on which the rule was found to match
+    bool mayWait = true; // for images whose disk isn't there
 };
 
 struct ActionParameter

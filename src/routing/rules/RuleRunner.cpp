@@ -11,6 +11,7 @@
 #include "platform/ProgramLock.h"
 #include "routing/Databases.h"
 #include "routing/OwnRows.h"
+#include "routing/Patience.h"
 #include "routing/Pause.h"
 #include "routing/rules/RuleChanges.h"
 
@@ -284,7 +285,8 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
             {database,
                 {.patient = PatientIdentity{.id = rows.GetText(2), .name = rows.GetText(1)},
                     .studyInstanceUID = rows.GetText(3)},
-                rows.GetText(4), rows.GetDateTime(7).date()}});
+                rows.GetText(4), rows.GetDateTime(7).date()},
+            rows.GetDateTime(7)});
 
     const Rules rules = AutoroutingConfig().Rules;
     for (const Task& task : tasks) {
@@ -312,7 +314,7 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
         } catch (const EConnPoolException&) {
             throw;
         } catch (const ERuleToCorrect& fault) {
-            TellUser(fault);
+            TellUser(fault.Message());
             Postpone(task.id);
             continue;
         } catch (const Exception& error) { // the study is gone, or the rule is wrong
@@ -326,11 +328,20 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
 {
     try {
         LogStart(task.action);
-        FindActionKind(task.action.type)->run(task.action, task.study, nullptr, stop);
+        RoutedStudy study = task.study;
+        study.mayWait = MayWait(task);
+        QString leftOut;
+        try {
+            FindActionKind(task.action.type)->run(task.action, study, nullptr, stop);
+        } catch (const EImagesLeftOut& images) {
+            leftOut = images.Message();
+        }
         if (!RemoveTask(GetConnection(task.study.database.file), task.id, task.study.keys, task.data))
             Repeat(task.id);
+        else if (!leftOut.isEmpty())
+            TellUser(leftOut);
     } catch (const ERuleToCorrect& fault) {
-        TellUser(fault);
+        TellUser(fault.Message());
         Postpone(task.id);
     } catch (const Exception& error) {
         if (!stop.stop_requested())
@@ -340,18 +351,25 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
 }
 
 // Once, however many studies wait. Not over the start of the program: the next try comes soon.
-void TRuleRunner::TellUser(const ERuleToCorrect& fault)
+void TRuleRunner::TellUser(const QString& fault)
 {
     if (std::chrono::steady_clock::now() < m_begin)
         return;
-    const QString text = fault.Message();
     {
         const std::lock_guard lock(m_mutex);
-        if (!m_told.insert(text).second)
+        if (!m_told.insert(fault).second)
             return;
     }
-    LogError(kSource, text);
-    RunInMainThread([text] { ShowMessage(text, MessageKind::Warning); });
+    LogError(kSource, fault);
+    RunInMainThread([fault] { ShowMessage(fault, MessageKind::Warning); });
+}
+
+// The program may just have been started, and the disks of the images a little later.
+bool TRuleRunner::MayWait(const Task& task)
+{
+    const std::lock_guard lock(m_mutex);
+    return m_waiting[task.id].tries + 1 < kUsualTries
+        || task.begin.addDuration(kPatience) > QDateTime::currentDateTime();
 }
 
 bool TRuleRunner::IsPostponed(int task)
@@ -384,6 +402,5 @@ void TRuleRunner::Postpone(int task)
     const std::lock_guard lock(m_mutex);
     Waiting& waiting = m_waiting[task];
     waiting.isRunning = false;
-    waiting.next =
-        std::chrono::steady_clock::now() + std::min(1min * (1 << std::min(waiting.tries++, 6)), 60min);
+    waiting.next = std::chrono::steady_clock::now() + PauseAfter(++waiting.tries) * m_times.pauseUnit;
 }

@@ -21,6 +21,7 @@ public:
         std::chrono::milliseconds copyDelay =
             std::chrono::seconds(30); // after the start, which needs the disk
         std::chrono::milliseconds look = std::chrono::seconds(10);
+        std::chrono::milliseconds pauseUnit = std::chrono::minutes(1); // of the pauses between tries
     };
 
     TRuleRunner() = default;
@@ -45,6 +46,7 @@ private:
         QString data; // of the action, as the row has it
         RoutingAction action;
         RoutedStudy study;
+        QDateTime begin; // since when it waits
     };
     using Rules = std::vector<RoutingRuleTexts>;
 
@@ -56,7 +58,8 @@ private:
     void StartTasks(const ImageDatabase& database, const std::stop_token& stop);
     void Copy(const Task& task, const std::stop_token& stop);
     void FollowEdits(const ImageDatabase& database);
-    void TellUser(const ERuleToCorrect& fault);
+    void TellUser(const QString& fault);
+    bool MayWait(const Task& task);
     bool IsDue(int task);
     bool IsPostponed(int task);
     void Repeat(int task);

@@ -4,6 +4,7 @@
 #include "database/store/PictureFolder.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
@@ -12,6 +13,8 @@
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/MainThread.h"
+#include "routing/MissingImages.h"
+#include "routing/Patience.h"
 #include "routing/RoutingTexts.h"
 #include "routing/queue/JobQueue.h"
 #include "routing/queue/StationProtocol.h"
@@ -37,14 +40,29 @@ QString FindFile(const FoundImage& image)
     return GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
 }
 
-// Before the first one is copied: other programs may take the copies, and would get them twice.
-void RequireImages(const std::vector<FoundImage>& images, const ImageDatabase& database)
+// Those that can't be copied as their disk isn't there. Before the first one is copied, the study waits for
+// them: other programs may take the copies, and would get them twice.
+std::vector<FoundImage> FindAbsent(const std::vector<FoundImage>& images, const RoutedStudy& study)
 {
-    const bool isOneMissing = std::ranges::any_of(images,
-        [](const FoundImage& image) { return image.mediaLabel.isEmpty() && FindFile(image).isEmpty(); });
-    if (isOneMissing && AreImagesOutOfReach(database.pictures))
-        throw EAbort(
-            QStringLiteral("Images of %1 can't be read: their disk isn't there.").arg(database.pictures));
+    std::vector<FoundImage> absent;
+    for (const FoundImage& image : images)
+        if (image.mediaLabel.isEmpty() && FindFile(image).isEmpty())
+            absent.push_back(image);
+    if (absent.empty() || FindAbsentFolders(study.database.pictures).isEmpty())
+        return {};
+    if (study.mayWait)
+        throw EAbort(QStringLiteral("Images of %1 can't be read: their disk isn't there.")
+                         .arg(study.database.pictures));
+    return absent;
+}
+
+void TellLeftOut(const std::vector<FoundImage>& images, const RoutedStudy& study)
+{
+    if (!images.empty())
+        throw EImagesLeftOut(
+            Text(text::CopiedWithoutMissing)
+                .arg(study.rule, PatientToDisplayText(study.keys.patient.value_or(PatientIdentity())))
+            + u' ' + TellMissing(images, study.database.pictures));
 }
 
 // What names the folders of a study.
@@ -152,7 +170,7 @@ void SendStudy(const RoutingAction& action, const RoutedStudy& study, const ICon
     TSendJobRequest job{.images = study.keys,
         .priority = ToText(JobPriority::Medium),
         .description = BuildJobDescription(name, kRulesOrigin),
-        .retries = 9};
+        .retries = kUsualTries};
     if (const auto time = GetScheduledTime(action))
         job.delayMinutes = MinutesUntil(*time, QTime::currentTime());
 
@@ -193,7 +211,7 @@ void CopyStudyToFolder(const RoutingAction& action, const RoutedStudy& study,
     const bool isCache = directory.contains(QLatin1String("OFFLINECACHE"), Qt::CaseInsensitive);
     const QString pattern = isCache ? QStringLiteral("%0\\%1") : action.Get("SubFolder");
     const std::vector<FoundImage> images = ImagesOf(study);
-    RequireImages(images, study.database);
+    const std::vector<FoundImage> absent = FindAbsent(images, study);
     for (const FoundImage& image : images) {
         if (stop.stop_requested())
             throw EAbort(QStringLiteral("The copying was interrupted."));
@@ -204,6 +222,7 @@ void CopyStudyToFolder(const RoutingAction& action, const RoutedStudy& study,
         CopyImageFile(file,
             TargetFolder(directory, SubFolderOf(pattern, image.file.name, TextsOf(image, file, study.date))));
     }
+    TellLeftOut(absent, study);
 }
 
 void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
@@ -218,7 +237,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
         throw ERuleToCorrect(
             QStringLiteral("The rule \"%1\" copies into the database \"%2\", which isn't configured.")
                 .arg(study.rule, action.Get("Database")));
-    RequireImages(images, study.database);
+    const std::vector<FoundImage> absent = FindAbsent(images, study);
     bool isToRepeat = false;
     for (const FoundImage& image : images) {
         if (stop.stop_requested())
@@ -228,6 +247,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
     if (isToRepeat)
         throw EAbort(QStringLiteral("Not all images of the study were copied into the database \"%1\".")
                          .arg(action.Get("Database")));
+    TellLeftOut(absent, study);
 }
 
 // Nobody waits for the user.
