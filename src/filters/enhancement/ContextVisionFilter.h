@@ -63,7 +63,7 @@ private:
     void* m_engine = nullptr;
     bool m_loadFailed = false;
     QString m_loadedFile;
-    QStringList m_failures; // that were logged
+    QStringList m_failures; // what was logged already
 };
 
 // The parameter file for images with so many bits. Nothing for a name that isn't one of a soft, medium or

@@ -37,6 +37,6 @@ private:
 
     std::weak_ptr<IImageItem> m_counted;
     HistogramCounts m_counts; // empty without an image
-    HistogramRange m_range;   // that is shown
+    HistogramRange m_range;   // the part of the counts that is shown
     HistogramRange m_window;
 };

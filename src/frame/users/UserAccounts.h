@@ -85,7 +85,7 @@ private:
     void Take(AccountList list);
     void ForgetChanges();
 
-    QString m_fileName; // that was loaded
+    QString m_fileName; // the file that was loaded
     QString m_section;
     AccountList m_list; // of the file as it was last read, with what isn't saved yet
     std::shared_ptr<const TUser> m_current;

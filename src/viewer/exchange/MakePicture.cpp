@@ -100,7 +100,7 @@ void ShowVisiblePart(const IViewItem& copy, TransformationValues& values)
     if (part <= 0)
         return;
     values.zoomFactor = 1 / part;
-    const QSizeF margin = content * ((1 - part) / 2); // that the picture can be moved by
+    const QSizeF margin = content * ((1 - part) / 2); // how far the picture can be moved
     const QPointF centre = seen.center() - whole.center();
     values.centre = {std::clamp(centre.x(), -margin.width(), margin.width()),
         std::clamp(centre.y(), -margin.height(), margin.height())};

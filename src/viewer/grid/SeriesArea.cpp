@@ -146,7 +146,7 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
     Stop();
     m_connection = connection; // first: the images of the former one don't come back for a moment
     if (m_areTilesChosen)
-        m_formerPlace.tiles = GetTiles(); // they may be meant for the new series
+        m_formerPlace.tiles = GetTiles(); // the tiles may be meant for the new series
     EndPictures();
     m_selectionAnchor = 0;
     ForgetExcess();

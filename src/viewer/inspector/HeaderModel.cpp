@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kMostValues = 256;        // that a cell tells; look-up tables have 65,536
+constexpr int kMostValues = 256;        // of an element in its cell; look-up tables have 65,536
 constexpr qsizetype kMostLetters = 300; // in the table; the editor has them all
 
 constexpr QColor kSequence(0xD9, 0xA4, 0x6B);

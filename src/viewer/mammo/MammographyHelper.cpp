@@ -386,7 +386,7 @@ void TMammographyHelper::FilterChanged(const std::shared_ptr<IFilterSetting>& se
             return FollowWindow(place);
         if (filter == filterid::Measurements)
             return FollowCalibration(place);
-        ShareRoom(); // it may have been turned
+        ShareRoom(); // the image may have been turned
         return FollowPlacement(place);
     }
 }

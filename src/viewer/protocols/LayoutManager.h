@@ -91,7 +91,7 @@ private:
 
     IViewerWindow& m_window;
     QString m_protocol;       // the name of its file
-    QString m_layout;         // its section there
+    QString m_layout;         // its section in the file of the protocol
     HangableStudies m_opened; // with the layout, as the image database knows them
     int m_patient = -1;       // whom the window showed last
 };

@@ -20,7 +20,7 @@ protected:
 
 private:
     bool IsUpToDate() const;
-    void TakeImage(); // that the viewport shows now
+    void TakeImage(); // takes the one that the viewport shows now
 
     IViewPort& m_viewPort;
     std::shared_ptr<IViewItem> m_source;

@@ -126,7 +126,7 @@ void TReportForm::UsePrinter(const std::function<bool(QPrinter&)>& use)
 
 void TReportForm::PrintTo(QPrinter& printer) const
 {
-    QTextDocument page; // the one on the screen has its colours
+    QTextDocument page; // for the printer: that on the screen has the colours of the window
     page.setDefaultStyleSheet(LinkStyle(Qt::black));
     page.setHtml(m_page);
     // A preview has another engine.

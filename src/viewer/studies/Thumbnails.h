@@ -81,8 +81,9 @@ private:
     std::map<const void*, std::vector<std::weak_ptr<TInstance>>> m_shown; // by asker
 
     std::mutex m_mutex;
-    QHash<QString, QString> m_files; // that wait to be made, and the images that they are made from
-    QSet<QString> m_checked;         // that were there and of their series, or were made
+    // Thumbnails that wait to be made, and the images that they are made from
+    QHash<QString, QString> m_files;
+    QSet<QString> m_checked; // thumbnails that were there and of their series, or were made
     FactoryLookup m_factories;
     TWorker<Job> m_worker;
 };

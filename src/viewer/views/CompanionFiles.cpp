@@ -83,7 +83,7 @@ Companion CompanionOf(const IFilterSetting& setting)
     return IsMeasurement(setting) ? Companion::Measurements : Companion::ViewSettings;
 }
 
-// A file that was written since the item was made is read again.
+// Whether the item's file still holds it. A file that was written since the item was made is read again.
 bool IsInFile(const IDataItem& item, const std::function<bool(const IDataItem& now)>& isSame)
 {
     const auto* source = dynamic_cast<const ISourceFile*>(&item);
@@ -96,7 +96,7 @@ bool IsInFile(const IDataItem& item, const std::function<bool(const IDataItem& n
     return now && isSame(*now);
 }
 
-// The image lies on a disc since another workstation brought it there.
+// Another workstation may have moved the image to a disc meanwhile: then its file is gone, but not its study.
 bool IsOnDisc(const IDataItem& item)
 {
     const auto database = FindService<IDataBase>();
@@ -104,7 +104,7 @@ bool IsOnDisc(const IDataItem& item)
         && database->StudyExists({.studyInstanceUID = item.GetStudyInstanceUID()});
 }
 
-// Another workstation may have corrected whose it is: it stays the image on which the user has drawn.
+// Another workstation may have corrected whose image it is: it stays the one on which the user has drawn.
 bool MayHaveCompanions(const IDataItem& item)
 {
     return IsInFile(item, [&](const IDataItem& now) {
@@ -295,7 +295,7 @@ void TCompanionFiles::Enqueue(Job job)
 {
     {
         const std::lock_guard lock(m_mutex);
-        // Settings are written as they are by then.
+        // The waiting job writes the settings as they are by then, so one is enough.
         const auto same = std::ranges::find_if(m_jobs, [&](const Job& waiting) {
             return waiting.image == job.image && waiting.fileName == job.fileName
                 && waiting.settings == job.settings;
@@ -387,7 +387,7 @@ void TCompanionFiles::Finalize()
     try {
         for (std::size_t i = 1; i < threads; ++i)
             helpers.emplace_back(write);
-    } catch (const std::system_error&) { // those that there are do it
+    } catch (const std::system_error&) { // the threads that could be started do the work
     }
     write();
 }
