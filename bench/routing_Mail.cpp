@@ -51,7 +51,7 @@ void SendByMail(benchmark::State& state)
     const TPeerProgram server(QStringLiteral("/usr/bin/python3"),
         {QStringLiteral(KORVU_SOURCE "/tests/peers/mail.py"), QStringLiteral("FOLDER")});
     MailSetup().MaxMailSizeInMB = 100;
-    TMailAccount& account = MailSetup().Sender1;
+    TMailAccount& account = MailSetup().Senders[0];
     account.Active = true;
     account.Host = QStringLiteral("127.0.0.1");
     account.Port = QString::number(server.GetPort());
