@@ -10,6 +10,7 @@
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/MomentField.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/AskedValues.h"
 #include "import/ImportTexts.h"
 #include "import/PatientLines.h"
 #include "platform/AnsiText.h"
@@ -29,26 +30,6 @@
 #include <QUrl>
 
 namespace {
-
-struct FieldRow
-{
-    HeaderField field;
-    text::Number caption;
-    DicomTag tag;
-    const char* listFile = nullptr; // of the values that the user chooses from
-};
-constexpr FieldRow kFields[] = {
-    {HeaderField::ImageComment, text::ImageComment, tag::ImageComments},
-    {HeaderField::BodyPart, text::BodyPart, tag::BodyPartExamined, "Body.txt"},
-    {HeaderField::ViewPosition, text::ViewPosition, tag::ViewPosition, "Position.txt"},
-    {HeaderField::BodyThickness, text::BodyPartThickness, tag::BodyPartThickness},
-    {HeaderField::KVP, text::KV, tag::KVP},
-    {HeaderField::TubeCurrent, text::MA, tag::XRayTubeCurrent},
-    {HeaderField::Duration, text::DurationInMs, tag::ExposureTime},
-    {HeaderField::Exposure, text::Exposure, tag::Exposure},
-    {HeaderField::DoseIndicator, text::DoseIndicator, tag::RelativeXRayExposure},
-    {HeaderField::DoseAreaProduct, text::DoseAreaProduct, tag::ImageAndFluoroscopyAreaDoseProduct},
-};
 
 // What the image will say: the user's earlier entry before the header.
 QString ValueOf(IDataItem& item, DicomTag tag)
@@ -127,7 +108,7 @@ public:
     void WriteOverrides();
 
 private:
-    QWidget* MakeField(const FieldRow& row, const QString& value);
+    QWidget* MakeField(const AskedValue& row, const QString& value);
     QString ProposeComment() const;
 
     IDataItem& m_item;
@@ -152,9 +133,9 @@ HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)
     m_form->addRow(Text(text::Date), m_moment);
 
     QWidget* first = nullptr;
-    for (const FieldRow& row : kFields) {
+    for (const AskedValue& row : AskedValues()) {
         const QString value = row.tag == tag::ImageComments ? ProposeComment() : ValueOf(item, row.tag);
-        if ((ScanConfig().HeaderModifierField & static_cast<int>(row.field)) == 0) {
+        if ((ScanConfig().HeaderModifierField & row.bit) == 0) {
             m_values[row.tag] = [value] { return value; };
             continue;
         }
@@ -191,7 +172,7 @@ QString HeaderEditor::ProposeComment() const
     return comment.isEmpty() && isKnown ? bodyPart : comment;
 }
 
-QWidget* HeaderEditor::MakeField(const FieldRow& row, const QString& value)
+QWidget* HeaderEditor::MakeField(const AskedValue& row, const QString& value)
 {
     if (row.tag != tag::ImageComments && !row.listFile) {
         auto* edit = new QLineEdit(value, this);

@@ -18,14 +18,18 @@
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/dicom/ExposureValues.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
+#include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/DateField.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/AskedValues.h"
 #include "import/DicomConversion.h"
 #include "import/DirectoryJob.h"
 #include "import/ImageImport.h"
@@ -46,6 +50,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QPushButton>
@@ -648,6 +653,45 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
     ASSERT_TRUE(journal.Bind("uid", "7.1.1.1").ExecFirst());
     EXPECT_EQ(journal.GetText(0) + journal.GetText(1), "Doeleft knee");
     EXPECT_EQ(journal.GetText(2), "2.5") << "mAs; the image holds whole ones";
+}
+
+// The page of settings has them, too: it reads the same table.
+TEST_F(Import, EveryValueThatIsAskedForComesIntoTheImage)
+{
+    const int before = ScanConfig().HeaderModifierField;
+    const auto restore = qScopeGuard([before] { ScanConfig().HeaderModifierField = before; });
+    QTimer watch; // for the editor
+    int number = 0;
+    for (const AskedValue& value : AskedValues()) {
+        const QString caption = Text(value.caption);
+        SCOPED_TRACE(caption.toStdString());
+        ScanConfig().HeaderModifierField = value.bit;
+        watch.disconnect();
+        watch.callOnTimeout([&] {
+            auto* const editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            if (!editor)
+                return;
+            watch.stop();
+            QStringList asked;
+            for (const QLabel* label : editor->findChildren<QLabel*>())
+                if (std::ranges::any_of(AskedValues(),
+                        [&](const AskedValue& other) { return label->text() == Text(other.caption); }))
+                    asked << label->text();
+            EXPECT_EQ(asked, QStringList(caption)) << "two values have one bit";
+            auto* const field = qobject_cast<QWidget*>(editor->focusWidget());
+            ASSERT_TRUE(field);
+            QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
+            QTest::keyClicks(field, "7");
+            editor->accept();
+        });
+        watch.start(10);
+        const QString uid = QStringLiteral("7.1.1.%1").arg(++number);
+        const auto item = Open(MakeImage(uid, uid));
+        item->SetOptions(DataItemOption::Scanned);
+        TDicomObject stored;
+        stored.LoadFromFile(Store(item));
+        EXPECT_EQ(GetExposureText(stored.Data(), value.tag), "7");
+    }
 }
 
 TEST_F(Import, AFolderComesWithItsCompanions)

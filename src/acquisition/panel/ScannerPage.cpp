@@ -4,6 +4,7 @@
 #include "acquisition/drivers/ScannerDriver.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/pages/PageLines.h"
+#include "import/AskedValues.h"
 
 namespace {
 
@@ -47,10 +48,9 @@ Line OfScanner(
 }
 
 // Whether the user is asked for it before a new image is stored.
-Line Asked(text::Number label, HeaderField field)
+Line Asked(const AskedValue& value)
 {
-    return {[=](TConfigPage& page, TScanConfig& config) {
-        const int bit = static_cast<int>(field);
+    return {[label = value.caption, bit = value.bit](TConfigPage& page, TScanConfig& config) {
         const Binding<bool> binding{[=, &config] { return (config.HeaderModifierField & bit) != 0; },
             [=, &config](bool isAsked) {
                 const int others = config.HeaderModifierField & ~bit;
@@ -73,17 +73,9 @@ PageRow ScannerPage()
         {text::NumberOfBackups, &TScanConfig::MaxBackup},
         {text::BackupFolder, &TScanConfig::ImageBackupPath, {.kind = TextKind::UsedFolder, .maxLength = 255}},
         {text::AskedAfterScan},
-        Asked(text::ImageComment, HeaderField::ImageComment),
-        Asked(text::BodyPart, HeaderField::BodyPart),
-        Asked(text::ViewPosition, HeaderField::ViewPosition),
-        Asked(text::BodyPartThickness, HeaderField::BodyThickness),
-        Asked(text::KV, HeaderField::KVP),
-        Asked(text::MA, HeaderField::TubeCurrent),
-        Asked(text::DurationInMs, HeaderField::Duration),
-        Asked(text::DoseIndicator, HeaderField::DoseIndicator),
-        Asked(text::DoseAreaProduct, HeaderField::DoseAreaProduct),
-        Asked(text::Exposure, HeaderField::Exposure),
     };
+    for (const AskedValue& value : AskedValues())
+        lines.push_back(Asked(value));
     return {.name = "ScanConfigForm",
         .title = text::Scanner,
         .make = EditCopy(ScanConfig, std::move(lines)),

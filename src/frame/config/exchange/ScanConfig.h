@@ -6,21 +6,6 @@
 
 #include <deque>
 
-// The fields of a new image's header that the user is asked for. A set of them is the sum of their values.
-enum class HeaderField
-{
-    ImageComment = 1,
-    BodyPart = 2,
-    ViewPosition = 4,
-    BodyThickness = 8,
-    KVP = 16,
-    TubeCurrent = 32,
-    Duration = 64,
-    DoseIndicator = 128,
-    DoseAreaProduct = 256,
-    Exposure = 512
-};
-
 // How images are taken over from scanners.
 class TScanConfig : public TConfigBase
 {
@@ -51,7 +36,8 @@ public:
     // be written. Any thread.
     static std::optional<int> NextBackup();
 
-    ConfigValue<int> HeaderModifierField{this, "Settings", "HeaderModifierField", -1}; // 0: nobody is asked
+    // The sum of the bits of the values that the user is asked for (import/AskedValues.h).
+    ConfigValue<int> HeaderModifierField{this, "Settings", "HeaderModifierField", -1};
 
     // Studies that the user enters get the next number.
     ConfigValue<bool> AutoGenAccessionNum{this, "Settings", "AutoGenAccessionNum", true};
