@@ -1,6 +1,7 @@
 #include "filters/RegisterFilters.h"
 
 #include "filters/DrawingCommands.h"
+#include "filters/FiltersTexts.h"
 #include "filters/NullFilter.h"
 #include "filters/RawFetchFilter.h"
 #include "filters/annotation/AnnotationFilter.h"
@@ -100,6 +101,16 @@ void AddFilters()
     Add(std::make_shared<TNULLFilter>());
 }
 
+// In the order in which the user sees them on the page of the mouse.
+std::vector<MouseTool> MouseTools()
+{
+    return {
+        {mousetool::Zoom, text::Zoom, std::make_shared<TTransformTool>(TTransformTool::Zoom)},
+        {mousetool::Pan, text::Pan, std::make_shared<TTransformTool>(TTransformTool::Pan)},
+        {mousetool::WindowLevel, text::WindowLevelTool, std::make_shared<TWindowLevelTool>()},
+    };
+}
+
 }
 
 void RegisterFilters()
@@ -110,13 +121,9 @@ void RegisterFilters()
     RegisterCurves();
     RegisterMakros();
 
-    const auto adapter = std::make_shared<TFilterAdapter>();
-    adapter->AddTool(MouseTool::Pan, std::make_shared<TTransformTool>(TTransformTool::Pan));
-    adapter->AddTool(MouseTool::Zoom, std::make_shared<TTransformTool>(TTransformTool::Zoom));
-    adapter->AddTool(MouseTool::WindowLevel, std::make_shared<TWindowLevelTool>());
-    services.Register(adapter);
-
+    services.Register(std::make_shared<TFilterAdapter>());
     const auto manager = GetPluginManager();
+    manager->AddMouseTools(MouseTools());
     for (const auto commands :
         {ZoomCommands, OrientationCommands, DrawingCommands, WindowLevelCommands, MeasurementCommands})
         manager->AddCommands(commands());

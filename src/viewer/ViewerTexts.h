@@ -66,6 +66,7 @@ inline constexpr Number SplitSeriesByTime{10645};
 inline constexpr Number SecondsBetweenParts{10647};
 inline constexpr Number NextSeries{10650};
 inline constexpr Number PreviousSeries{10655};
+inline constexpr Number Cursor3D{10662};
 inline constexpr Number Slices{10800};
 inline constexpr Number SmallestDistance{10801};
 inline constexpr Number LargestDistance{10802};

@@ -6,6 +6,7 @@
 
 #include "FakeView.h"
 #include "foundation/ini/Serializer.h"
+#include "frame/actions/PluginManager.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 #include "support/TestImageItem.h"
@@ -36,8 +37,10 @@ protected:
         m_view->item = m_image;
         m_view->viewPort = &m_viewPort;
         m_filter->CreateFilterSetting()->Reset(*m_view);
-        m_input.AddTool(MouseTool::Pan, std::make_shared<TTransformTool>(TTransformTool::Pan));
-        m_input.AddTool(MouseTool::Zoom, std::make_shared<TTransformTool>(TTransformTool::Zoom));
+        GetPluginManager()->AddMouseTools({
+            {mousetool::Pan, text::None, std::make_shared<TTransformTool>(TTransformTool::Pan)},
+            {mousetool::Zoom, text::None, std::make_shared<TTransformTool>(TTransformTool::Zoom)},
+        });
     }
 
     std::shared_ptr<TLTransformationFS> Setting()
@@ -67,6 +70,7 @@ protected:
 
     const std::shared_ptr<TLTransformationFilter> m_filter = std::make_shared<TLTransformationFilter>();
     const ScopedService<IFilter> m_registered{m_filter};
+    const ScopedService<TPluginManager> m_manager{std::make_shared<TPluginManager>()};
     TFilterAdapter
         m_input; // with the buttons of a new installation: pans with the left, zooms with the right
     const std::shared_ptr<Image> m_image = std::make_shared<Image>(PixelDescription{.rows = 20,
@@ -250,12 +254,12 @@ TEST_F(Transformation, TheFirstButtonKeepsTheMouseUntilItGoesUp)
 TEST_F(Transformation, AButtonDoesWhatTheSettingsSayFromThatMomentOn)
 {
     Render();
-    MouseConfig().Left = MouseTool::Zoom;
+    MouseConfig().Left = mousetool::Zoom;
     Press({30, 40}, Qt::LeftButton);
     Release({30, 20}, Qt::LeftButton);
     EXPECT_NE(Values().zoomFactor, 1);
     const double zoom = Values().zoomFactor;
-    MouseConfig().Left = MouseTool::Pan;
+    MouseConfig().Left = mousetool::Pan;
     Press({30, 40}, Qt::LeftButton);
     Release({30, 20}, Qt::LeftButton);
     EXPECT_EQ(Values().zoomFactor, zoom);

@@ -28,9 +28,9 @@ protected:
     {
         qputenv("XDG_RUNTIME_DIR", m_runtime.path().toUtf8());
         m_steps.Start();
-        MouseConfig().Left = MouseTool::Pan;
-        MouseConfig().Right = MouseTool::Zoom;
-        MouseConfig().Middle = MouseTool::WindowLevel;
+        MouseConfig().Left = mousetool::Pan;
+        MouseConfig().Right = mousetool::Zoom;
+        MouseConfig().Middle = mousetool::WindowLevel;
         for (int series = 0; series < 2; ++series)
             for (int slice = 0; slice < 6; ++slice)
                 AddSlice(series, slice);

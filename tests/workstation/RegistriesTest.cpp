@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/CommandIcon.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/viewer/MouseConfig.h"
 #include "frame/gui/Progress.h"
 #include "frame/pages/ConfigurationForm.h"
 #include "frame/panels/ExtForm.h"
@@ -343,6 +344,33 @@ TEST_F(Registries, EveryPanel)
                     Work(*control);
         });
     }
+}
+
+// By the right button, which can have all of them.
+TEST_F(Registries, EveryMouseTool)
+{
+    UniqueNames names;
+    const QString before = MouseConfig().Right;
+    for (const MouseTool& tool : GetPluginManager()->GetMouseTools()) {
+        SCOPED_TRACE(tool.name.data());
+        names.Add("name", QString(tool.name).toUpper());
+        ExpectText(tool.caption);
+        MouseConfig().Right = tool.name;
+        bool hasWorked = false;
+        ForEachImage([&] {
+            const QWidget& tile = *GetGUIManager()->GetActiveViewPort()->GetWidget();
+            QWindow* const window = tile.window()->windowHandle();
+            const QPoint from = tile.mapTo(tile.window(), tile.rect().center());
+            const QPoint to = from + QPoint(20, 10);
+            QTest::mousePress(window, Qt::RightButton, {}, from);
+            QTest::mouseMove(window, to);
+            hasWorked |= tile.cursor().shape() != Qt::ArrowCursor;
+            QTest::mouseRelease(window, Qt::RightButton, {}, to);
+            EXPECT_EQ(tile.cursor().shape(), Qt::ArrowCursor);
+        });
+        EXPECT_TRUE(hasWorked) << "no image shows its pointer";
+    }
+    MouseConfig().Right = before;
 }
 
 TEST_F(Registries, PanelsGiveTheirRoomToTheImages)

@@ -1,6 +1,7 @@
 #include "filters/interaction/FilterAdapter.h"
 
 #include "filters/framework/FilterList.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/services/ServiceAccessors.h"
 
 #include <ranges>
@@ -15,12 +16,6 @@ Qt::KeyboardModifier KeyOf(Qt::KeyboardModifiers modifiers)
         if (keys == key)
             return key;
     return Qt::NoModifier;
-}
-
-MouseTool ToolOf(Qt::MouseButton button)
-{
-    const TMouseConfig& config = MouseConfig();
-    return button == Qt::LeftButton ? config.Left : button == Qt::RightButton ? config.Right : config.Middle;
 }
 
 bool Draws(const IFilter& filter)
@@ -44,7 +39,6 @@ void TFilterAdapter::Finalize()
     m_subscription.End();
     m_pressed = nullptr;
     m_hovered = nullptr;
-    m_tools.clear();
     m_bindings.clear();
 }
 
@@ -57,11 +51,6 @@ void TFilterAdapter::SetFilter(const std::shared_ptr<IFilter>& filter)
         former->SetActive(false);
     if (filter)
         filter->SetActive(true);
-}
-
-void TFilterAdapter::AddTool(MouseTool tool, std::shared_ptr<IUserEvents> handler)
-{
-    m_tools[tool] = std::move(handler);
 }
 
 void TFilterAdapter::Bind(
@@ -100,8 +89,9 @@ std::shared_ptr<IUserEvents> TFilterAdapter::FindButtonTool(const MouseInput& in
     const bool isPlain = KeyOf(input.modifiers) == Qt::NoModifier
         && (input.button == Qt::LeftButton || input.button == Qt::RightButton
             || input.button == Qt::MiddleButton);
-    const auto tool = isPlain ? m_tools.find(ToolOf(input.button)) : m_tools.end();
-    return tool == m_tools.end() ? nullptr : tool->second;
+    const auto manager = FindService<TPluginManager>();
+    const MouseTool* tool = isPlain && manager ? manager->FindMouseTool(input.button) : nullptr;
+    return tool ? tool->handler : nullptr;
 }
 
 void TFilterAdapter::MouseDown(IViewPort& sender, const MouseInput& input)

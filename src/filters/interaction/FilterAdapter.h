@@ -1,7 +1,6 @@
 // Leads the input on images to the tools.
 #pragma once
 
-#include "frame/config/viewer/MouseConfig.h"
 #include "interfaces/Filter.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/ViewItem.h"
@@ -28,8 +27,6 @@ public:
     // The last press went to the picked tool or to a drawing, for which a click may mean something.
     bool HasUsedPress() const { return m_hasUsedPress; }
 
-    // Adds a tool that TMouseConfig can give a button.
-    void AddTool(MouseTool tool, std::shared_ptr<IUserEvents> handler);
     // Gives the handler a button that is pressed together with one of Shift, Alt and Ctrl, whatever tool is
     // picked. Takes the place of a former binding.
     void Bind(std::shared_ptr<IUserEvents> handler, Qt::MouseButton button, Qt::KeyboardModifier key);
@@ -79,7 +76,6 @@ private:
     template <auto Event, class... Arguments> void ToPickedTool(Arguments&... arguments);
 
     std::shared_ptr<IFilter> m_filter;
-    std::map<MouseTool, std::shared_ptr<IUserEvents>> m_tools;
     std::vector<Binding> m_bindings;
     std::optional<Capture> m_capture;
     std::shared_ptr<IUserEvents> m_hovered; // who got the last movement

@@ -167,6 +167,7 @@ void TPluginManager::Finalize()
 {
     m_subscriptions.clear();
     m_imagesChanged.Cancel();
+    m_mouseTools.clear();
 }
 
 // Actions keep references to the rows.
@@ -193,6 +194,21 @@ void TPluginManager::AddPanels(std::vector<Panel> panels)
         AddCommands({CommandOf(panel)});
         m_panels.push_back(std::move(panel));
     }
+}
+
+void TPluginManager::AddMouseTools(std::vector<MouseTool> tools)
+{
+    std::ranges::move(tools, std::back_inserter(m_mouseTools));
+}
+
+const MouseTool* TPluginManager::FindMouseTool(Qt::MouseButton button, TMouseConfig& config) const
+{
+    for (const QString& name : {config.ValueOf(button).Get(), QString(TMouseConfig::UsualToolOf(button))})
+        for (const MouseTool& tool : m_mouseTools)
+            if (name.compare(tool.name, Qt::CaseInsensitive) == 0
+                && (tool.isForLeftButton || button != Qt::LeftButton))
+                return &tool;
+    return nullptr;
 }
 
 void TPluginManager::CreateActions(IViewerWindow& window, QWidget& images)

@@ -1,9 +1,10 @@
-// The commands and panels of the viewer windows.
+// The commands, panels and mouse tools of the viewer windows.
 #pragma once
 
 #include "foundation/services/Throttle.h"
 #include "frame/actions/Command.h"
-#include "frame/config/ConfigBase.h"
+#include "frame/actions/MouseTool.h"
+#include "frame/config/viewer/MouseConfig.h"
 #include "frame/panels/Panel.h"
 #include "interfaces/DataContainer.h"
 #include "interfaces/GUIManager.h"
@@ -31,6 +32,12 @@ public:
     const Command* FindCommand(const QString& nameOrGuid) const; // null when there is none
     const std::vector<Panel>& GetPanels() const { return m_panels; }
 
+    void AddMouseTools(std::vector<MouseTool> tools);
+    const std::vector<MouseTool>& GetMouseTools() const { return m_mouseTools; }
+    // What a button does: the tool that the settings give it, or its usual one where they name none that it
+    // can have. Null when there is neither.
+    const MouseTool* FindMouseTool(Qt::MouseButton button, TMouseConfig& config = MouseConfig()) const;
+
     // One action a command, named as the command and owned by the window's widget. Keys without Ctrl or Alt,
     // but for function keys, work while the focus is in the widget of the images, so that typing elsewhere
     // stays typing.
@@ -54,6 +61,7 @@ private:
 
     std::vector<Command> m_commands;
     std::vector<Panel> m_panels;
+    std::vector<MouseTool> m_mouseTools;
     std::vector<QPointer<QAction>> m_actions;                    // of all windows
     TThrottle m_imagesChanged{[this] { UpdateActions(); }, 250}; // some wait for the whole series
     std::vector<Subscription> m_subscriptions;

@@ -1,5 +1,6 @@
 #include "foundation/texts/Texts.h"
 #include "frame/FrameTexts.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
@@ -94,20 +95,29 @@ void AddMagnifierSize(TConfigPage& page, TMagnifierConfig& config)
     page.AddField(text::MagnifierSize, MakeChoice(places));
 }
 
-std::vector<Choice<MouseTool>> MouseTools(bool with3D)
+PageLine<TMouseConfig> MouseButton(text::Number label, Qt::MouseButton button)
 {
-    std::vector<Choice<MouseTool>> tools = {{Text(text::Zoom), MouseTool::Zoom},
-        {Text(text::Pan), MouseTool::Pan}, {Text(text::WindowLevelTool), MouseTool::WindowLevel}};
-    if (with3D)
-        tools.push_back({Text(text::Cursor3D), MouseTool::Cursor3D});
-    return tools;
+    return {[=](TConfigPage& page, TMouseConfig& config) {
+        const auto manager = GetPluginManager();
+        FieldOptions<QString> options;
+        for (const MouseTool& tool : manager->GetMouseTools())
+            if (tool.isForLeftButton || button != Qt::LeftButton)
+                options.choices.push_back({Text(tool.caption), tool.name});
+        const auto current = [=, &config]() -> QString {
+            const MouseTool* tool = manager->FindMouseTool(button, config);
+            return tool ? tool->name : QLatin1String();
+        };
+        const auto choose = [=, &config](const QString& name) { config.ValueOf(button) = name; };
+        page.AddField(label, MakeChoice(Binding<QString>{current, choose}, options));
+    }};
 }
 
 text::Number MouseHint(const TMouseConfig& config)
 {
-    if (config.Right == MouseTool::Cursor3D)
+    if (config.Right.Get() == mousetool::Cursor3D)
         return text::Cursor3DHint;
-    return config.Middle == MouseTool::Cursor3D ? text::MiddleButtonToolHint : text::RightButtonToolHint;
+    return config.Middle.Get() == mousetool::Cursor3D ? text::MiddleButtonToolHint
+                                                      : text::RightButtonToolHint;
 }
 
 void AddMouseHints(TConfigPage& page, TMouseConfig& config)
@@ -252,9 +262,9 @@ std::vector<PageRow> ViewerPages()
                     {[](TConfigPage& page, Mouse&) {
                         page.AddWide(MakeNote([] { return Text(text::MouseButtonsHint); }));
                     }},
-                    {text::LeftButton, &Mouse::Left, {.choices = MouseTools(false)}},
-                    {text::MiddleButton, &Mouse::Middle, {.choices = MouseTools(true)}},
-                    {text::RightButton, &Mouse::Right, {.choices = MouseTools(true)}},
+                    {MouseButton(text::LeftButton, Qt::LeftButton)},
+                    {MouseButton(text::MiddleButton, Qt::MiddleButton)},
+                    {MouseButton(text::RightButton, Qt::RightButton)},
                     {AddMouseHints},
                 })},
         {.name = "PicIndexConfigForm",

@@ -141,8 +141,9 @@ void TCursor3D::Finish()
 void TShiftedRightButton::MouseDown(IViewPort& viewPort, const MouseInput& input)
 {
     const TMouseConfig& config = MouseConfig();
-    const bool isZoomElsewhere = config.Left == MouseTool::Zoom || config.Middle == MouseTool::Zoom;
-    m_current = config.Right != MouseTool::Cursor3D ? m_cursor : isZoomElsewhere ? m_pan : m_zoom;
+    const bool isZoomElsewhere =
+        config.Left.Get() == mousetool::Zoom || config.Middle.Get() == mousetool::Zoom;
+    m_current = config.Right.Get() != mousetool::Cursor3D ? m_cursor : isZoomElsewhere ? m_pan : m_zoom;
     m_current->MouseDown(viewPort, input);
 }
 

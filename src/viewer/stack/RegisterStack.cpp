@@ -77,13 +77,13 @@ void RegisterStack()
     const auto zoom = std::make_shared<TTransformTool>(TTransformTool::Zoom);
     const auto pan = std::make_shared<TTransformTool>(TTransformTool::Pan);
     const auto cursor = std::make_shared<TCursor3D>(zoom);
-    adapter->AddTool(MouseTool::Cursor3D, cursor);
     adapter->Bind(
         std::make_shared<TShiftedRightButton>(cursor, zoom, pan), Qt::RightButton, Qt::ShiftModifier);
     adapter->Bind(magnifier, Qt::RightButton, Qt::ControlModifier);
     adapter->Bind(std::make_shared<TValueRectangle>(), Qt::LeftButton, Qt::AltModifier);
 
     const auto manager = GetPluginManager();
+    manager->AddMouseTools({{mousetool::Cursor3D, text::Cursor3D, cursor, false}});
     manager->AddCommands(StackCommands(magnifier));
     manager->AddPanels({StackPanel()});
 }

@@ -1,4 +1,5 @@
 #include "foundation/services/PluginServices.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ColorFontConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/HangingProtocolConfig.h"
@@ -69,10 +70,13 @@ TEST(MouseConfig, KnowsTheToolsByTheirNames)
     TMouseConfig config;
     Load(config, files, "GlobalData.ini",
         "[MouseConfiguration]\nLeft=3d-cursor\nMiddle=3d-Cursor\nRight=WindowLevel\n");
-    EXPECT_EQ(config.Left, MouseTool::Pan);
-    EXPECT_EQ(config.Middle, MouseTool::Cursor3D);
-    EXPECT_EQ(config.Right, MouseTool::WindowLevel);
-    config.Left = MouseTool::Zoom;
+    TPluginManager manager;
+    manager.AddMouseTools({{mousetool::Pan}, {mousetool::WindowLevel},
+        {.name = mousetool::Cursor3D, .isForLeftButton = false}});
+    EXPECT_EQ(manager.FindMouseTool(Qt::LeftButton, config)->name, mousetool::Pan) << "its usual one";
+    EXPECT_EQ(manager.FindMouseTool(Qt::MiddleButton, config)->name, mousetool::Cursor3D);
+    EXPECT_EQ(manager.FindMouseTool(Qt::RightButton, config)->name, mousetool::WindowLevel);
+    config.Left = mousetool::Zoom;
     EXPECT_EQ(config.Save(files.Path("GlobalData.ini")), "");
     EXPECT_EQ(files.Section("GlobalData.ini", "MouseConfiguration"),
         QStringList({"Left=ZOOM", "Middle=3d-Cursor", "Right=WindowLevel"}));

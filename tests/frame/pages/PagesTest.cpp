@@ -1,5 +1,6 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Messages.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
@@ -7,6 +8,7 @@
 #include "frame/pages/RegisterPages.h"
 #include "platform/DataFolder.h"
 #include "support/ChangeField.h"
+#include "support/ScopedService.h"
 #include "support/WaitFor.h"
 
 #include <QCheckBox>
@@ -102,6 +104,8 @@ protected:
     Pages()
     {
         WriteOddValues();
+        GetPluginManager()->AddMouseTools(
+            {{mousetool::Zoom}, {mousetool::Pan}, {mousetool::WindowLevel}, {mousetool::Cursor3D}});
         for (const auto pages : {ViewerPages, ExchangePages, FolderPages})
             AddPages(pages());
         AddPages({HangingProtocolPage()});
@@ -116,6 +120,9 @@ protected:
                 names << name;
         return names;
     }
+
+private:
+    const ScopedService<TPluginManager> m_manager{std::make_shared<TPluginManager>()};
 };
 
 }

@@ -7,6 +7,7 @@
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/services/PluginServices.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/gui/GUIManager.h"
 #include "interfaces/MadePicture.h"
 #include "support/StandardFilters.h"
@@ -65,10 +66,13 @@ protected:
         services.Register(std::make_shared<TFilterThreadV2>());
         services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
         services.Register<IGUIManager>(gui);
-        const auto tools = std::make_shared<TFilterAdapter>();
-        tools->AddTool(MouseTool::Pan, std::make_shared<TTransformTool>(TTransformTool::Pan));
-        tools->AddTool(MouseTool::Zoom, std::make_shared<TTransformTool>(TTransformTool::Zoom));
-        services.Register(tools);
+        services.Register(std::make_shared<TFilterAdapter>());
+        const auto manager = std::make_shared<TPluginManager>();
+        manager->AddMouseTools({
+            {mousetool::Pan, text::None, std::make_shared<TTransformTool>(TTransformTool::Pan)},
+            {mousetool::Zoom, text::None, std::make_shared<TTransformTool>(TTransformTool::Zoom)},
+        });
+        services.Register(manager);
         services.Register<IViewerWindows>(windows);
         services.InitializeAll();
         window = &windows->CreateViewerWindow();

@@ -2,50 +2,27 @@
 
 #include "platform/DataFolder.h"
 
-namespace {
-
-struct ToolRow
-{
-    MouseTool tool;
-    const char* name; // in the file
-};
-const ToolRow kTools[] = {
-    {MouseTool::WindowLevel, "WINDOWLEVEL"},
-    {MouseTool::Zoom, "ZOOM"},
-    {MouseTool::Pan, "PAN"},
-    {MouseTool::Cursor3D, "3D-CURSOR"},
-};
-
-const ToolRow& RowOf(MouseTool tool)
-{
-    return *std::ranges::find(kTools, tool, &ToolRow::tool);
-}
-
-}
-
 TMouseConfig::TMouseConfig()
     : TConfigBase(kGlobalDataIni)
 {
 }
 
-// An unknown name leaves the button as it is.
-ConfigRules<MouseTool> TMouseConfig::ToolNames(bool isLeft)
+// Somebody may have written it in small letters.
+ConfigRules<QString> TMouseConfig::ToolName()
 {
-    return {.notice = "",
-        .limit =
-            [isLeft](
-                MouseTool tool) { return isLeft && tool == MouseTool::Cursor3D ? MouseTool::Pan : tool; },
-        .read =
-            [isLeft](const IDataReader& file, const QString& key, MouseTool current) {
-                const QString name = file.ReadString(key, {});
-                for (const ToolRow& row : kTools)
-                    if (name.compare(QLatin1String(row.name), Qt::CaseInsensitive) == 0
-                        && !(isLeft && row.tool == MouseTool::Cursor3D))
-                        return row.tool;
-                return current;
-            },
-        .write = [](IDataWriter& file, const QString& key,
-                     MouseTool tool) { file.WriteString(key, QLatin1String(RowOf(tool).name)); }};
+    return {.notice = "", .limit = [](const QString& name) { return name.toUpper(); }};
+}
+
+ConfigValue<QString>& TMouseConfig::ValueOf(Qt::MouseButton button)
+{
+    return button == Qt::LeftButton ? Left : button == Qt::RightButton ? Right : Middle;
+}
+
+QLatin1String TMouseConfig::UsualToolOf(Qt::MouseButton button)
+{
+    return button == Qt::LeftButton ? mousetool::Pan
+        : button == Qt::RightButton ? mousetool::Zoom
+                                    : mousetool::WindowLevel;
 }
 
 TMouseConfig& MouseConfig()
