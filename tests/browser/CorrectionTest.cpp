@@ -1,6 +1,6 @@
-#include "browser/correct/OldPatientsPage.h"
 #include "browser/correct/OutsidePrograms.h"
 #include "browser/correct/PersonNameParts.h"
+#include "browser/query/OldPatientsPage.h"
 #include "browser/reports/Reports.h"
 #include "database/StoreFixture.h"
 #include "foundation/services/Messages.h"

@@ -1,12 +1,11 @@
 // The patients and studies that the older product left in its own database.
 #pragma once
 
+#include "browser/query/QueryPage.h"
 #include "browser/sources/SourceThreads.h"
 
 #include <QTimer>
-#include <QWidget>
 
-class QComboBox;
 class QLabel;
 class QLineEdit;
 class QRadioButton;
@@ -29,13 +28,14 @@ struct OldColumns
 // The name is bound as ":Name".
 QString MakeOldListStatement(const OldListRequest& request, const OldColumns& columns = {});
 
-class TOldPatientsPage : public QWidget
+class TOldPatientsPage : public TQueryPage
 {
     Q_OBJECT
 public:
     explicit TOldPatientsPage(const QString& databaseFile, QWidget* parent = nullptr);
 
-    void Search();
+    void Open() override { Search(); }
+    void Search() override;
 
 private:
     struct Rows

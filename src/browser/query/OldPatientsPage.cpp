@@ -1,4 +1,4 @@
-#include "browser/correct/OldPatientsPage.h"
+#include "browser/query/OldPatientsPage.h"
 
 #include "browser/BrowserTexts.h"
 #include "database/connection/SqlQuery.h"
@@ -90,7 +90,7 @@ QString MakeOldListStatement(const OldListRequest& request, const OldColumns& co
 }
 
 TOldPatientsPage::TOldPatientsPage(const QString& databaseFile, QWidget* parent)
-    : QWidget(parent)
+    : TQueryPage(parent)
     , m_databaseFile(databaseFile)
 {
     m_name = new QLineEdit;
