@@ -393,6 +393,40 @@ TEST(PrintJobFile, LeavesNothingOnAFullDisk)
     }
 }
 
+// It may have room again when the next image is written, which would then come after half an image.
+TEST(PrintJobFile, TellsOfAFullDiskAtOnce)
+{
+    const QTemporaryDir folder;
+    TDataset film;
+    for (const int size : {1000, 2000, 4000}) {
+        TFilmSessionWriter writer(folder.path());
+        writer.WriteFilmBox(film, {});
+        const FullDisk disk(size);
+        EXPECT_THROW(writer.WriteImageBox(film, QByteArray(4000, 'x')), EInOutError) << size;
+    }
+}
+
+TEST(PrintJobFile, LosesItsImagesOnAFullDisk)
+{
+    const QTemporaryDir folder;
+    for (const auto& [room, films] : {std::pair(800, 0u), std::pair(5000, 2u)}) {
+        TFilmSessionWriter writer(folder.path());
+        TDataset film;
+        for (int i = 0; i < 2; ++i) {
+            writer.WriteFilmBox(film, {"text"});
+            writer.WriteImageBox(film, QByteArray(4000, 'x'));
+        }
+        const QString file = writer.Finish();
+        const PrintJobRecord record = ReadPrintJob(file).record;
+        const FullDisk disk(room);
+        RemoveJobImages(file);
+        const PrintJobContent job = ReadPrintJob(file);
+        EXPECT_FALSE(job.HasImages()) << room;
+        EXPECT_EQ(job.films.size(), films) << room;
+        EXPECT_EQ(job.record, record) << room;
+    }
+}
+
 TEST(PrintJobFile, HoldsLongTextsAndNoFalseNumber)
 {
     const QTemporaryDir folder;

@@ -2,7 +2,6 @@
 
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/CommitFile.h"
-#include "foundation/files/SaveFile.h"
 #include "network/messages/DicomStream.h"
 #include "platform/AnsiText.h"
 #include "platform/Exception.h"
@@ -16,7 +15,6 @@
 
 namespace {
 
-constexpr QLatin1String kUnfinished(".part");
 const QByteArray kUtf8Mark = "\xEF\xBB\xBF";
 constexpr int kRecordSize = 811;
 constexpr int kMostImages = 199;
@@ -161,6 +159,7 @@ public:
     }
 
     bool AtEnd() const { return m_file.atEnd(); }
+    qint64 GetPlace() const { return m_file.pos(); }
     QByteArray Read(qint64 size)
     {
         const QByteArray bytes = size <= m_file.size() - m_file.pos() ? m_file.read(size) : QByteArray();
@@ -230,10 +229,11 @@ TFilmSessionWriter::TFilmSessionWriter(const QString& folder)
     for (qint64 number = QDateTime::currentMSecsSinceEpoch() / 10;; ++number) {
         m_record.label = QStringLiteral("%1").arg(number, 10, 16, QChar(u'0')).toUpper();
         m_name = folder + u'/' + m_record.label;
-        m_file.setFileName(m_name + kUnfinished);
+        m_file.setFileName(m_name + kUnfinishedJobExtension);
         if (QFile::exists(m_name + kPrintJobExtension))
             continue;
-        if (m_file.open(QFile::ReadWrite | QFile::NewOnly)) {
+        // Without a buffer each write tells at once whether the disk has taken it.
+        if (m_file.open(QFile::ReadWrite | QFile::NewOnly | QFile::Unbuffered)) {
             // Another program may have finished one of this number since.
             if (!QFile::exists(m_name + kPrintJobExtension))
                 break;
@@ -277,24 +277,27 @@ void TFilmSessionWriter::WriteImageBox(TDataset& imageBox, QByteArrayView pixels
     Write(ToBytes(static_cast<quint32>(pixels.size())));
     Write(pixels);
     const qint64 end = m_file.pos();
-    m_file.seek(m_countPlace);
+    Require(m_file.seek(m_countPlace));
     Write(ToBytes(++m_imageCount));
-    m_file.seek(end);
+    Require(m_file.seek(end));
 }
 
 QString TFilmSessionWriter::Finish()
 {
     const QString name = m_name + kPrintJobExtension;
-    if (!m_file.flush() || fsync(m_file.handle()) != 0 || !QFile::rename(m_file.fileName(), name))
-        throw EInOutError(
-            QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
+    Require(fsync(m_file.handle()) == 0 && QFile::rename(m_file.fileName(), name));
     m_file.close();
     return name;
 }
 
 void TFilmSessionWriter::Write(QByteArrayView bytes)
 {
-    if (!WriteWhole(m_file, bytes))
+    Require(WriteWhole(m_file, bytes));
+}
+
+void TFilmSessionWriter::Require(bool isDone) const
+{
+    if (!isDone)
         throw EInOutError(
             QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
 }
@@ -305,6 +308,7 @@ PrintJobContent ReadPrintJob(const QString& fileName)
     PrintJobContent job;
     job.record = ParseRecord(reader.Read(kRecordSize));
     job.session = reader.ReadDataset(reader.ReadNumber());
+    job.filmsPlace = reader.GetPlace();
     while (!reader.AtEnd())
         job.films.push_back(reader.ReadFilmBox());
     return job;
@@ -338,16 +342,21 @@ QByteArray ReadPixels(const QString& fileName, const TImageBox& image)
 void RemoveJobImages(const QString& fileName)
 {
     const PrintJobContent job = ReadPrintJob(fileName);
-    QByteArray bytes = RecordBytes(job.record) + SizedBytes(*job.session);
-    for (const TFilmBox& film : job.films)
-        bytes += FilmBytes(*film.data, film.annotations);
-    SaveFile(fileName, bytes);
+    TDataset film;
+    const QByteArray films = FilmBytes(film, {}).repeated(static_cast<qsizetype>(job.films.size()));
+    QFile file(fileName);
+    // The file is whole after each step: a session without films is a job, too.
+    if (!file.open(QFile::ReadWrite | QFile::ExistingOnly | QFile::Unbuffered) || !file.resize(job.filmsPlace)
+        || !file.seek(job.filmsPlace))
+        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(fileName, file.errorString()));
+    if (file.write(films) != films.size())
+        file.resize(job.filmsPlace);
 }
 
 void RemoveUnfinishedJobs(const QString& folder)
 {
     const QDir dir(folder);
-    for (const QString& name : dir.entryList({u'*' + kUnfinished}, QDir::Files)) {
+    for (const QString& name : dir.entryList({u'*' + kUnfinishedJobExtension}, QDir::Files)) {
         QFile file(dir.filePath(name));
         if (file.open(QFile::ReadOnly) && flock(file.handle(), LOCK_EX | LOCK_NB) == 0)
             file.remove();

@@ -63,6 +63,7 @@ public:
 
 private:
     void Write(QByteArrayView bytes);
+    void Require(bool isDone) const; // else it raises what the file says
 
     PrintJobRecord m_record;
     TDataset m_session;
@@ -88,6 +89,7 @@ struct PrintJobContent
 {
     PrintJobRecord record;
     std::unique_ptr<TDataset> session;
+    qint64 filmsPlace = 0; // in the file
     std::vector<TFilmBox> films;
 
     bool HasImages() const;
@@ -98,10 +100,12 @@ PrintJobContent ReadPrintJob(const QString& fileName);
 void WritePrintJobRecord(const QString& fileName, const PrintJobRecord& record);
 QByteArray ReadPixels(const QString& fileName, const TImageBox& image);
 
-// Leaves what the list of jobs shows, which needs hardly any room. The job can't be printed any more.
+// Leaves what the list of jobs shows. That works on a full disk, too; only the number of films may get lost
+// there. The job can't be printed any more.
 void RemoveJobImages(const QString& fileName);
 
 // Removes what killed programs had begun to write.
 void RemoveUnfinishedJobs(const QString& folder);
 
 inline constexpr QLatin1String kPrintJobExtension(".pj");
+inline constexpr QLatin1String kUnfinishedJobExtension(".part");
