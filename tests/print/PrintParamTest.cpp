@@ -166,6 +166,29 @@ TEST_F(PrinterFile, TwoProgramsAddNoPrinterUnderOneName)
     EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams().host, "ct-room");
 }
 
+// Another program replaces the machine while this one runs.
+TEST_F(PrinterFile, APrinterThatIsAddedAnewHasNothingOfTheFormerOne)
+{
+    Load()->AddPrinter(TPrintParam("Lab"));
+    const auto first = Load();
+    const PrinterPtr lab = first->FindPrinter("Lab");
+    TPrintParam params = lab->GetParams();
+    params.AddPreset(params.MakePreset("Thorax"));
+    first->ChangePrinter(*lab, params);
+
+    const auto second = Load();
+    second->DeletePrinter("Lab");
+    TPrintParam anew("Lab");
+    anew.port = 4242;
+    anew.maxDensity = 350;
+    anew.supports12BitPrint = false;
+    anew.Allow(PrintList::FilmSizes, "A4", false);
+    anew.Choose(PrintList::Priorities, "HIGH");
+    second->AddPrinter(anew);
+    first->LoadChanges();
+    EXPECT_EQ(lab->GetParams(), anew);
+}
+
 TEST_F(PrinterFile, OneBadValueLeavesTheRest)
 {
     m_files.Write(kFile,

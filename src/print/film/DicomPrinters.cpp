@@ -236,11 +236,18 @@ void TDICOMPrinterList::LoadChanges(TDicomPrinter& printer)
     if (!file.SectionExists(printer.GetName()))
         return;
     TPrintParam params = printer.GetParams();
-    params.LoadAddress(file);
-    params.presets = params.JoinPresets(stored->second, file);
-    stored->second.LoadAddress(file);
-    stored->second.LoadPresets(file, printer.GetName());
+    params.LoadChanges(file, stored->second);
     printer.SetParams(params);
+}
+
+void TDICOMPrinterList::LoadChanges()
+{
+    for (const PrinterPtr& printer : m_printers) {
+        try {
+            LoadChanges(*printer);
+        } catch (const Exception&) { // whoever prints there or changes it hears of that
+        }
+    }
 }
 
 void TDICOMPrinterList::ChangePrinter(TDicomPrinter& printer, const TPrintParam& params)

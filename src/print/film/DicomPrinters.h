@@ -40,9 +40,10 @@ public:
     const std::shared_ptr<TLogChannels>& GetProtocol() const { return m_protocol->channels; }
     void RecordProtocol(bool records) { m_protocol->isRecording = records; }
 
-    // Its address and presets, as another program may have changed them. To be called before the user sees
-    // them. Raises when the other program has deleted the printer.
+    // Takes over what another program has changed. To be called before the user sees it. Raises when the
+    // other program has deleted the printer.
     void LoadChanges(TDicomPrinter& printer);
+    void LoadChanges(); // of all printers; deleted ones stay as they are
 
     // The change is in the file afterwards; or this raises, and nothing has changed.
     void AddPrinter(const TPrintParam& params);

@@ -274,6 +274,33 @@ void TPrintParam::LoadPresets(IDataReader& file, const QString& section)
             LogBadValue(name, kPresetKey, text);
 }
 
+void TPrintParam::LoadChanges(IDataReader& file, TPrintParam& former)
+{
+    TPrintParam stored(name);
+    stored.LoadFromIni(file, name);
+    const auto take = [](auto& own, const auto& before, const auto& now) {
+        if (own == before)
+            own = now;
+    };
+    const auto takeFields = [&](const auto& fields) {
+        for (const auto& field : fields)
+            take(this->*field.value, former.*field.value, stored.*field.value);
+    };
+    takeFields(kTexts);
+    takeFields(kNumbers);
+    takeFields(kFlags);
+    take(annotationBoxes, former.annotationBoxes, stored.annotationBoxes);
+    for (const PrintListRow& row : PrintListRows()) {
+        PrintValues& own = (*this)[row.list];
+        take(own.allowed, former[row.list].allowed, stored[row.list].allowed);
+        take(own.current, former[row.list].current, stored[row.list].current);
+        take(own.takesNumbers, former[row.list].takesNumbers, stored[row.list].takesNumbers);
+    }
+    take(m_filmSizes, former.m_filmSizes, stored.m_filmSizes);
+    presets = JoinPresets(former, file);
+    former = std::move(stored);
+}
+
 std::vector<TPrintPreset> TPrintParam::JoinPresets(const TPrintParam& former, IDataReader& file) const
 {
     TPrintParam stored = *this;

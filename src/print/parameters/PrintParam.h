@@ -99,6 +99,9 @@ struct TPrintParam
     // Reads where the printer can be reached, and nothing else.
     void LoadAddress(IDataReader& file);
     void LoadPresets(IDataReader& file, const QString& section);
+    // Takes over what others have changed in the file since it had the former parameters, which then become
+    // those of the file. What was changed here stays.
+    void LoadChanges(IDataReader& file, TPrintParam& former);
     // The presets with what other programs have changed in the file since it had the former ones.
     std::vector<TPrintPreset> JoinPresets(const TPrintParam& former, IDataReader& file) const;
     // Writes to the section that has the printer's name. When the former parameters are given, only what

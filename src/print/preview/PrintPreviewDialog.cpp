@@ -119,6 +119,7 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     connect(new QShortcut(QKeySequence(QStringLiteral("Ctrl+L")), this), &QShortcut::activated, this,
         &TfrmPrintPreviewDlg::ToggleProtocol);
 
+    m_printers->LoadChanges();
     ShowFilmPrinters(lastChoice.filmPrinter);
     m_kinds->setCurrentIndex(lastChoice.isPaper.value_or(m_printers->GetPrinters().empty()) ? 1 : 0);
     ShowParams();
