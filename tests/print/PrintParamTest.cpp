@@ -12,6 +12,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace {
 
 class PrinterFile : public testing::Test
@@ -164,6 +166,29 @@ TEST_F(PrinterFile, TwoProgramsAddNoPrinterUnderOneName)
     EXPECT_THROW(second->AddPrinter(params), Exception);
     EXPECT_TRUE(second->GetPrinters().empty());
     EXPECT_EQ(Load()->FindPrinter("Lab")->GetParams().host, "ct-room");
+
+    // Both have looked whether the name is free before one of them stores its printer.
+    for (int i = 0; i < 5; ++i) {
+        QFile::remove(DataPath(kFile));
+        std::atomic<int> ready = 0;
+        std::atomic<int> added = 0;
+        const auto add = [&] {
+            TDICOMPrinterList list;
+            ++ready;
+            while (ready < 2)
+                std::this_thread::yield();
+            try {
+                list.AddPrinter(params);
+                ++added;
+            } catch (const Exception&) {
+            }
+        };
+        {
+            const std::jthread one(add);
+            const std::jthread other(add);
+        }
+        EXPECT_EQ(added, 1);
+    }
 }
 
 // Another program replaces the machine while this one runs.

@@ -112,6 +112,8 @@ bool TDICOMPrinterList::TrySave()
     std::erase_if(changed, [&](const TPrintParam& params) { return WasDeleted(params.name, file); });
     for (const TPrintParam& params : changed) {
         const auto stored = m_stored.find(params.name);
+        if (stored == m_stored.end() && HasPrinter(file, params.name))
+            throw Exception(Text(text::PrinterNameTaken).arg(params.name));
         const bool isThere = stored != m_stored.end() && file.SectionExists(params.name);
         params.SaveToIni(serializer.GetWriter(), isThere ? &stored->second : nullptr);
     }
