@@ -373,6 +373,64 @@ TEST_F(FilmPrinter, FilmsAtTheFormerAddressAreFollowedToTheirEnd)
     QFile::remove(DataPath(kPrintDefIni));
 }
 
+// Another program deletes the printer while one film waits for it and the next one is prepared.
+TEST_F(FilmPrinter, FilmsOfADeletedPrinterAreNotLostInSilence)
+{
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    const ConfigFiles files(GetExeDir());
+    files.Write(kPrintDefIni, "[Lab]\r\nPort=1\r\n");
+    TDICOMPrinterList other;
+    other.LoadPrinters();
+    m_printer = std::make_unique<TDicomPrinter>(other.FindPrinter("Lab")->GetParams());
+    m_printer->Start({}, kShortPauses);
+    Print();
+    auto prepared = m_printer->NewJob();
+    TDataset film;
+    prepared->WriteFilmBox(film, {});
+    other.DeletePrinter("Lab");
+
+    const auto refusal = [](const std::function<void()>& print) {
+        try {
+            print();
+        } catch (const Exception& error) {
+            return error.Message();
+        }
+        return QString();
+    };
+    EXPECT_EQ(refusal([&] { m_printer->SubmitJob(std::move(prepared)); }), Text(text::PrinterDeleted));
+    EXPECT_EQ(refusal([&] { m_printer->NewJob(); }), Text(text::PrinterDeleted));
+    EXPECT_TRUE(WaitFor([&] { return m_printer->GetJobs().empty(); }));
+    m_printer->Stop();
+    EXPECT_EQ(log->errors.size(), 1); // of the film that waited
+    EXPECT_TRUE(QDir(DataPath("SPOOLER/Lab")).entryList({"*.pj", "*.part"}).isEmpty());
+    QFile::remove(DataPath(kPrintDefIni));
+}
+
+// They lie there when the program was killed that deleted the printer.
+TEST_F(FilmPrinter, FilmsThatADeletedPrinterHasLeftAreNeverPrinted)
+{
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    const ConfigFiles files(GetExeDir());
+    const std::function<void(TDICOMPrinterList&)> roads[] = {
+        [](TDICOMPrinterList& list) { list.AddPrinter(TPrintParam("Lab")); },
+        [](TDICOMPrinterList& list) { list.StartPrinters(); },
+    };
+    for (const auto& use : roads) {
+        log->errors.clear();
+        QFile::remove(DataPath(kPrintDefIni));
+        m_printer = std::make_unique<TDicomPrinter>(TPrintParam("Lab"));
+        const PrintJobPtr left = Print();
+        files.Write(kPrintDefIni, {});
+        TDICOMPrinterList list;
+        use(list);
+        EXPECT_FALSE(QFile::exists(left->GetFileName()));
+        EXPECT_EQ(log->errors.size(), 1);
+    }
+    QFile::remove(DataPath(kPrintDefIni));
+}
+
 TEST(PrintJobFile, LeavesNothingOnAFullDisk)
 {
     const QTemporaryDir folder;

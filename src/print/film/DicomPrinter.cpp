@@ -1,5 +1,6 @@
 #include "print/film/DicomPrinter.h"
 
+#include "foundation/identity/PersonName.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
@@ -9,6 +10,7 @@
 #include "platform/Worker.h"
 #include "print/PrintTexts.h"
 #include "print/film/PrintAssociation.h"
+#include "print/film/PrinterFile.h"
 
 #include <QDir>
 
@@ -114,7 +116,7 @@ void TPrintJob::Reload()
 
 TDicomPrinter::TDicomPrinter(TPrintParam params)
     : m_name(params.name)
-    , m_folder(DataPath(QStringLiteral("SPOOLER/") + m_name))
+    , m_folder(DataPath(kSpoolFolder + m_name))
     , m_params(std::move(params))
 {
 }
@@ -155,11 +157,13 @@ void TDicomPrinter::Stop()
 void TDicomPrinter::RemoveQueue()
 {
     Stop();
+    RemoveUnfinishedJobs(m_folder);
     // The lock of another program stays: without it both programs would print the jobs of the next printer
-    // that gets this name.
+    // that gets this name. So does the film that another program still prepares, which then hears why it
+    // can't be printed.
     const QDir folder(m_folder);
     for (const QString& name : folder.entryList(QDir::Files | QDir::Hidden))
-        if (name != kLock)
+        if (name != kLock && !name.endsWith(kUnfinishedJobExtension))
             QFile::remove(folder.filePath(name));
     QDir().rmdir(m_folder);
 }
@@ -178,14 +182,39 @@ std::vector<PrintJobPtr> TDicomPrinter::GetJobs() const
 
 std::unique_ptr<TFilmSessionWriter> TDicomPrinter::NewJob() const
 {
+    if (IsDeleted())
+        throw Exception(Text(text::PrinterDeleted).arg(m_name));
     return std::make_unique<TFilmSessionWriter>(m_folder);
 }
 
 void TDicomPrinter::SubmitJob(std::unique_ptr<TFilmSessionWriter> job)
 {
-    job->Finish();
+    {
+        const std::lock_guard files(m_files); // so the thread doesn't find the film before it may be printed
+        const QString fileName = job->Finish();
+        // Who deletes the printer after this look finds the film, and deletes it, too.
+        if (IsDeleted()) {
+            QFile::remove(fileName);
+            throw Exception(Text(text::PrinterDeleted).arg(m_name));
+        }
+    }
     FindJobs();
     Wake();
+}
+
+void TDicomPrinter::DropJobs()
+{
+    for (const PrintJobPtr& job : GetJobs()) {
+        ReportLoss(*job);
+        QFile::remove(job->GetFileName());
+    }
+    FindJobs();
+}
+
+// Without a readable file of printers nobody has deleted it.
+bool TDicomPrinter::IsDeleted() const
+{
+    return !IsPrinterStored(m_name).value_or(true);
 }
 
 void TDicomPrinter::Cancel(TPrintJob& job)
@@ -227,7 +256,9 @@ void TDicomPrinter::Run(const std::stop_token& stop)
     for (m_hasQueue = false; !stop.stop_requested();) {
         m_isElsewhere = !IsOurTurn(lock);
         m_hasQueue = m_hasQueue && !m_isElsewhere;
+        const std::vector<PrintJobPtr> before = GetJobs();
         FindJobs();
+        ReportDeleted(before);
         if (m_isElsewhere) {
             Pause(stop, kLookTime);
             continue;
@@ -309,7 +340,7 @@ void TDicomPrinter::RemoveImages(TPrintJob& job)
     const std::lock_guard files(m_files); // the user may delete it just now
     try {
         job.RemoveImages();
-    } catch (const Exception&) { // the disk is full: the next round tries again
+    } catch (const Exception&) { // nobody can write the file now: the next round tries again
     }
 }
 
@@ -406,7 +437,8 @@ void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
                     [](PrintJobRecord& record) { record.state = PrintJobState::Queued; });
             throw;
         }
-        Fail(job, kUnderWay, QString::fromUtf8(error.what()));
+        const bool isThere = QFile::exists(job.GetFileName());
+        Fail(job, kUnderWay, isThere ? QString::fromUtf8(error.what()) : Text(text::DeletedBeforePrinted));
         ReportFailure(job);
         if (m_association->IsBroken())
             throw;
@@ -436,6 +468,27 @@ void TDicomPrinter::ReportFailure(const TPrintJob& job) const
 {
     const PrintJobRecord record = job.GetRecord();
     LogError(m_name, Text(text::FilmNotPrinted).arg(record.label, m_name, record.executionStatusInfo));
+}
+
+// Who deletes the printer in another program is asked there; whose films go with it hears of it here.
+void TDicomPrinter::ReportDeleted(std::vector<PrintJobPtr> jobs) const
+{
+    const std::vector<PrintJobPtr> now = GetJobs();
+    std::erase_if(jobs, [&](const PrintJobPtr& job) { return std::ranges::find(now, job) != now.end(); });
+    if (!jobs.empty() && IsDeleted())
+        for (const PrintJobPtr& job : jobs)
+            ReportLoss(*job);
+}
+
+// No list shows the job any more, so the patient is named.
+void TDicomPrinter::ReportLoss(const TPrintJob& job) const
+{
+    const PrintJobRecord record = job.GetRecord();
+    if (record.state != PrintJobState::Queued && record.state != PrintJobState::Sending)
+        return;
+    const QString film = record.label + u' ' + PersonNameToDisplayText(record.patientName);
+    LogError(
+        m_name, Text(text::FilmNotPrinted).arg(film.trimmed(), m_name, Text(text::DeletedBeforePrinted)));
 }
 
 // Jobs that the printer has taken fail, since nobody will tell how they go on.

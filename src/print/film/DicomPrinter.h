@@ -44,6 +44,8 @@ private:
 };
 using PrintJobPtr = std::shared_ptr<TPrintJob>;
 
+inline constexpr QLatin1String kSpoolFolder("SPOOLER/"); // has a folder for each printer
+
 struct PrinterPauses
 {
     std::chrono::milliseconds reconnect = std::chrono::seconds(7);
@@ -77,8 +79,14 @@ public:
     // Another program prints here: jobs can't be changed.
     bool IsQueueElsewhere() const { return m_isElsewhere; }
 
+    // Both raise when another program has deleted the printer.
     std::unique_ptr<TFilmSessionWriter> NewJob() const;
     void SubmitJob(std::unique_ptr<TFilmSessionWriter> job);
+
+    // Lists the jobs of the folder. A started printer does so by itself.
+    void FindJobs();
+    // Deletes the listed jobs, and tells the user of those that wait.
+    void DropJobs();
 
     // Each does nothing when the job has got too far for it meanwhile.
     void Cancel(TPrintJob& job);
@@ -88,7 +96,6 @@ public:
 private:
     void Run(const std::stop_token& stop);
     void TakeOver();
-    void FindJobs();
     void RemoveFinished();
     void RemoveImages(TPrintJob& job);
     void Work(const std::stop_token& stop);
@@ -98,6 +105,9 @@ private:
     void Send(TPrintJob& job, const std::stop_token& stop);
     void FollowJobs();
     void ReportFailure(const TPrintJob& job) const;
+    void ReportDeleted(std::vector<PrintJobPtr> jobs) const;
+    void ReportLoss(const TPrintJob& job) const;
+    bool IsDeleted() const;
     void Disconnect(const QString& reason);
     void SetStatus(const PrinterStatus& status);
     void Pause(const std::stop_token& stop, std::chrono::milliseconds time);

@@ -8,26 +8,15 @@
 #include "foundation/texts/Texts.h"
 #include "platform/DataFolder.h"
 #include "print/PrintTexts.h"
+#include "print/film/PrinterFile.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 #include <algorithm>
 
 namespace {
-
 const QString kLogSource = QStringLiteral("Printers");
-
-bool IsSectionOf(const QString& section, const QString& printer)
-{
-    return CleanPrinterName(section).compare(printer, Qt::CaseInsensitive) == 0;
-}
-
-bool HasPrinter(const IDataReader& file, const QString& name)
-{
-    return std::ranges::any_of(
-        file.ReadSections(), [&](const QString& section) { return IsSectionOf(section, name); });
-}
-
 }
 
 TDICOMPrinterList::TDICOMPrinterList()
@@ -169,19 +158,8 @@ QStringList TDICOMPrinterList::GetPrinterNames() const
 
 bool TDICOMPrinterList::IsNameFree(const QString& name) const
 {
-    if (!IsNameFreeHere(name))
-        return false;
-    const QString path = DataPath(kPrintDefIni);
-    if (!QFileInfo::exists(path))
-        return true;
-    // Another program may have added a printer since.
-    try {
-        TDataSerializer serializer(path);
-        const ReadPass pass(serializer.GetReader());
-        return !HasPrinter(serializer.GetReader(), name);
-    } catch (const Exception&) {
-        return true; // who adds the printer hears why that can't be done
-    }
+    // Another program may have added a printer since. Who adds one to an unreadable file hears of that then.
+    return IsNameFreeHere(name) && !IsPrinterStored(name).value_or(false);
 }
 
 bool TDICOMPrinterList::IsNameFreeHere(const QString& name) const
@@ -197,6 +175,20 @@ void TDICOMPrinterList::StartPrinters()
     m_isStarted = true;
     for (const PrinterPtr& printer : m_printers)
         Start(*printer);
+    EndDeletions();
+}
+
+// A program that was killed while it deleted a printer has left the jobs.
+void TDICOMPrinterList::EndDeletions() const
+{
+    const QDir folder(DataPath(kSpoolFolder));
+    for (const QString& name : folder.entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        TDicomPrinter former{TPrintParam(name)};
+        former.FindJobs();
+        // Looked up after its jobs, so that none is of a printer that is added just now.
+        if (!IsPrinterStored(name).value_or(true))
+            former.DropJobs();
+    }
 }
 
 void TDICOMPrinterList::StopPrinters()
@@ -216,12 +208,15 @@ void TDICOMPrinterList::Start(TDicomPrinter& printer)
 
 void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
 {
+    const auto printer = std::make_shared<TDicomPrinter>(params);
+    printer->FindJobs(); // as long as the name is free they are those of a deleted printer
     if (!IsNameFree(params.name))
         throw Exception(Text(text::PrinterNameTaken).arg(params.name));
-    m_printers.push_back(std::make_shared<TDicomPrinter>(params));
+    m_printers.push_back(printer);
     SaveOr([&] { m_printers.pop_back(); });
+    printer->DropJobs();
     if (m_isStarted)
-        Start(*m_printers.back());
+        Start(*printer);
 }
 
 void TDICOMPrinterList::LoadChanges(TDicomPrinter& printer)
@@ -309,12 +304,4 @@ template <class Undo> void TDICOMPrinterList::SaveOr(Undo undo)
 std::shared_ptr<TDICOMPrinterList> GetDicomPrinters()
 {
     return RequireService<TDICOMPrinterList>("TDICOMPrinterList");
-}
-
-QString CleanPrinterName(const QString& text)
-{
-    QString name = text;
-    for (const QChar character : QStringLiteral("<>:\"/\\|?*"))
-        name.remove(character);
-    return name.trimmed();
 }

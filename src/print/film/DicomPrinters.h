@@ -67,6 +67,7 @@ private:
     std::vector<TPrintParam> FindChanged() const;
     bool WasDeleted(const QString& name, const IDataReader& file);
     void Start(TDicomPrinter& printer);
+    void EndDeletions() const;
     bool IsNameFreeHere(const QString& name) const; // without a look at the file
     TPrintParam* FindFixed(const QString& section);
     template <class Undo> void SaveOr(Undo undo);
@@ -81,6 +82,3 @@ private:
 };
 
 std::shared_ptr<TDICOMPrinterList> GetDicomPrinters();
-
-// Answers the text without the characters that no folder can have in its name.
-QString CleanPrinterName(const QString& text);
