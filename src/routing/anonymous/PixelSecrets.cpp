@@ -126,12 +126,17 @@ QByteArray CleanPixels(const QByteArray& value, const TDataset& data)
     if (IsPicture(value) && value.size() < layout.FrameSize()) // some devices write it in place of its pixels
         return WithoutNotes(value);
 
-    QByteArray clean(value.size(), '\0');
     const std::vector<FrameLocation> frames = LocatePixels(pixels, value.size());
-    for (const FrameLocation& frame : frames)
-        CopyTo(clean, frame, Join(value, frame));
     if (frames.size() == 1 && value.size() / 2 >= std::int64_t(frames.front().Length()))
         RequireFrameCount(data);
+    QByteArray clean = value;
+    auto end = clean.begin(); // of the frame before
+    for (const FrameLocation& frame : frames) {
+        const auto begin = clean.begin() + qsizetype(frame.ranges.front().offset);
+        std::fill(end, begin, '\0');
+        end = begin + qsizetype(frame.Length());
+    }
+    std::fill(end, clean.end(), '\0');
 
     if (const auto bits = SpareBits::Find(layout, data.GetInt(tag::PixelPaddingValue))) {
         if (layout.bitsAllocated == 8)
