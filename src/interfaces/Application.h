@@ -15,7 +15,7 @@ public:
     virtual QString GetTempDir() const = 0;
     virtual QString GetOfflineCacheDir() const = 0;
 
-    // Of the current image database
+    // These belong to the current image database.
     virtual QString GetDatabaseFile() const = 0;
     virtual QString GetPicDir() const = 0;
     virtual QString GetSmallPicDir() const = 0; // thumbnails

@@ -49,7 +49,7 @@ public:
     virtual QImage& GetImage() = 0;
 };
 
-// The pooled allocator of all buffers. What a user lets go returns to the pool.
+// The pooled allocator of all buffers. Buffers return to the pool when their last user lets them go.
 class IBufferAllocator : public IRegisteredInterface
 {
 public:
@@ -75,7 +75,7 @@ public:
     virtual QString GetName() const = 0;
     virtual bool IsDoubleBuffered() const = 0;
 
-    // Makes the memory when it is needed.
+    // The event is called for the memory when that is needed.
     virtual void SetOnAllocBuffer(std::function<std::shared_ptr<IImgBuffer>(IDualBuffer&)> event) = 0;
 
     // The buffer to write; ends with EndWrite, which shows it to readers, or with AbandonWrite, which drops
@@ -91,7 +91,7 @@ public:
     virtual bool HasImage() const = 0; // a finished picture is there
     virtual void Invalidate() = 0;     // lets the memory go, as soon as nobody uses it
 
-    // Above zero: the content must be made again.
+    // While the count is above zero, the content must be made again.
     virtual void IncChangeCount() = 0;
     virtual int ResetChangeCount() = 0;
     virtual bool IsUnchanged() const = 0;

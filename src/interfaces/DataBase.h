@@ -18,7 +18,7 @@ class TDataset;
 struct TDatabaseItem
 {
     QString name;             // shown to the user
-    QString databaseFilepath; // also on a server: "host:path"
+    QString databaseFilepath; // "host:path" when it lies on a server
     QString imageDirectory;   // holds the folders of the images and of the thumbnails
 
     bool operator==(const TDatabaseItem&) const = default;
@@ -102,7 +102,7 @@ public:
     virtual void StoreTemporary(const QString& fileName) = 0;
     // Adds an image to the database of an archive medium, where it lies under the same name. Copies nothing.
     virtual void StoreForArchive(const QString& fileName) = 0;
-    // Of the last image; filled as far as known also after a failure.
+    // Tells of the last image, as far as it is known also after a failure.
     virtual const TUIDSet& GetResult() const = 0;
 };
 
@@ -211,7 +211,8 @@ public:
     // content but for the window. Null when no database has the image, or has another one under its UID.
     virtual std::shared_ptr<IFullPath> FindStored(const QString& fileName, const QString& sopInstanceUID) = 0;
 
-    // Delete rows and files and answer how many rows went. "manually" is for the log of deleted images.
+    // These delete rows and files, and answer how many rows went. "manually" goes into the log of deleted
+    // images.
     virtual int DeletePatient(const TImageKeys& keys, bool manually) = 0;
     virtual int DeleteStudy(const TImageKeys& keys, bool manually) = 0;
     virtual int DeleteSeries(const TImageKeys& keys, bool manually) = 0;

@@ -24,10 +24,10 @@ class IDataContainerEvents
 public:
     virtual ~IDataContainerEvents() = default;
 
-    // The index is the place in the parent; of something removed, the former one.
+    // The index is the place in the parent; of something that was removed, its former place.
     virtual void InstanceAdded(const std::shared_ptr<TInstance>&, int /*index*/) { }
     virtual void InstanceRemoved(const std::shared_ptr<TInstance>&, int /*index*/) { }
-    virtual void InstancesChanged(TSeries&) { } // sorted
+    virtual void InstancesChanged(TSeries&) { } // the instances have another order now
     virtual void InstancesCleared(TSeries&) { }
     virtual void SeriesAdded(const std::shared_ptr<TSeries>&, int /*index*/) { }
     virtual void SeriesRemoved(const std::shared_ptr<TSeries>&, int /*index*/) { }
@@ -52,10 +52,10 @@ public:
 
     // The views that the area pages through; empty once disconnected.
     virtual TViewsList& GetViews() = 0;
-    // Both null once disconnected.
+    // Both are null once the series is disconnected.
     virtual std::shared_ptr<TSeries> GetSeries() const = 0;
     virtual ISeriesArea* GetSeriesArea() const = 0;
-    // Shows MR localizers too, when they are to be skipped elsewhere.
+    // An active connection shows MR localizers even when the user wants to skip them.
     virtual bool GetActive() const = 0;
     virtual void SetActive(bool active) = 0;
 };
@@ -66,13 +66,16 @@ struct LoadItem
     QString fileName = {};
     QString thumbnailFileName = {}; // its stored thumbnail, if there is one
     std::shared_ptr<IFullPath> fullPath = {};
-    std::shared_ptr<TLoadAction> action = {}; // counts it
-    ItemIdentity identity = {};               // as far as known; pictures without texts of their own take it
+    std::shared_ptr<TLoadAction> action = {}; // the request against which the item counts
+    // As far as it is known; a picture without texts of its own gets these.
+    ItemIdentity identity = {};
     DataItemOptions options = {};
-    bool loaded = false;          // stored already; else the user is asked about it before it goes
+    // The image is stored already; otherwise the user is asked before it is closed.
+    bool loaded = false;
     QString studyRelation = {};   // "PRIMARY", "PRIOR1" to "PRIOR3"
-    bool isOfTakenNumber = false; // another picture is open under its UID
-    std::shared_ptr<IDataItem> replaced = {}; // gives its place to it; nothing is shown when that has gone
+    bool isOfTakenNumber = false; // an image with the same UID, but another picture, is open
+    // The new item takes the place of this one; when that was closed, nothing is shown.
+    std::shared_ptr<IDataItem> replaced = {};
 };
 
 // Loads files in the background and files them in the data container.
@@ -83,21 +86,21 @@ public:
 
     // From any thread. Files are loaded in the order in which they come.
     virtual void Load(const LoadItem& item) = 0;
-    // The same, before all that wait: the user wants to see these now.
+    // The user wants to see these now: they come before all that wait.
     virtual void LoadFirst(const std::vector<LoadItem>& items) = 0;
     // Loads the file before it returns. Gives the state of the last frame that was decoded, acqUnloaded
     // without one.
     virtual TAcquisitionStatus LoadNow(const LoadItem& item) = 0;
     // Makes an item from a file without filing it; null when nobody can read the file.
     virtual std::shared_ptr<IDataItem> CreateDataItem(const QString& fileName) = 0;
-    // Brings a frame into memory. What is asked for again comes next.
+    // Brings a frame into memory. A frame that is asked for again comes next.
     virtual void LoadPixels(const std::shared_ptr<IImageItem>& image, int frame) = 0;
 
     virtual void ClearQueue() = 0;
     virtual void ClearPixelQueue() = 0;
     // Main thread: forgets all that waits and returns when nothing is being loaded any more.
     virtual void CancelAll() = 0;
-    // Main thread: the same, and ends the threads.
+    // Main thread: does what CancelAll does, and ends the threads.
     virtual void Shutdown() = 0;
 
     // Main thread: called for the first image of a request that will be shown, before it gets its place.
@@ -116,15 +119,16 @@ public:
 
     virtual Subscription AddEventSink(IDataContainerEvents* listener) = 0;
 
-    // By the keys of the identifiers. What is missing is added, respectively null.
+    // All these go by the keys of the identifiers. What is missing is added by GetOrAdd, and null from Find.
     virtual std::shared_ptr<TPatient> GetOrAddPatient(const TDicomIdfrs& identifiers) = 0;
     virtual std::shared_ptr<TStudy> GetOrAddStudy(const TDicomIdfrs& identifiers) = 0;
     virtual std::shared_ptr<TSeries> GetOrAddSeries(const TDicomIdfrs& identifiers) = 0;
     virtual std::shared_ptr<TPatient> FindPatient(const TDicomIdfrs& identifiers) const = 0;
     virtual std::shared_ptr<TStudy> FindStudy(const TDicomIdfrs& identifiers) const = 0;
-    // Without a patient key the series of any patient.
+    // Without a patient key the series may belong to any patient.
     virtual std::shared_ptr<TSeries> FindSeries(const TDicomIdfrs& identifiers) const = 0;
-    // By its own key and the patient's. Without a patient key the instance of any patient.
+    // Only the keys of the instance and of the patient count. Without a patient key the instance may belong
+    // to any patient.
     virtual std::shared_ptr<TInstance> FindInstance(const TDicomIdfrs& identifiers) const = 0;
 
     virtual void RemovePatient(const TDicomIdfrs& identifiers) = 0;
@@ -144,7 +148,7 @@ public:
 
     virtual std::vector<std::shared_ptr<TInstance>> SelectInstances(
         const std::function<bool(const TInstance&)>& predicate) const = 0;
-    // Those that are in no image store yet, but for images of a medium.
+    // The instances that are in no image store yet, except for images of a medium.
     virtual std::vector<std::shared_ptr<TInstance>> GetUnsavedInstances() const = 0;
     virtual bool HasUnsavedInstances() const = 0;
 

@@ -84,10 +84,11 @@ public:
     virtual std::shared_ptr<IFullPath> GetFullPath() const = 0;
     virtual void SetFullPath(std::shared_ptr<IFullPath> path) = 0;
 
-    // With which the last view of the item was left: the next one begins with them. Main thread only.
+    // The settings with which the user left the last view of the item. The next view begins with them. Main
+    // thread only.
     using ViewSettings = std::vector<std::shared_ptr<IFilterSetting>>;
     virtual ViewSettings& LastViewSettings() = 0;
-    // Of the image database that was chosen when the item was loaded; ends in a slash.
+    // The picture folder of the database that was chosen when the item was loaded; ends in a slash.
     virtual QString GetPictureFolder() const = 0;
 
     virtual std::int64_t GetPixelMemorySize() const = 0;
@@ -111,7 +112,7 @@ public:
     // The range of a frame's stored values without padding, 0 and 0 until it was fetched.
     virtual PixelRange GetPixelRange(int frame) const = 0;
 
-    // The frames of one image may differ in all of it. Any thread.
+    // The frames of one image may differ in all these facts. Any thread.
     virtual FrameFacts GetFrameFacts(int frame) const = 0;
     double GetPixelSpacingX(int frame) const { return GetFrameFacts(frame).pixelSpacing.width(); }
     double GetPixelSpacingY(int frame) const { return GetFrameFacts(frame).pixelSpacing.height(); }
@@ -154,7 +155,7 @@ class IImageItemEx
 public:
     virtual ~IImageItemEx() = default;
     virtual void SetPixelRange(int frame, PixelRange range) = 0;
-    // Along the image normal; -1 for pictures that aren't DICOM objects.
+    // The position along the image normal; -1 for pictures that aren't DICOM objects.
     virtual double GetSlicePosition(int frame) const = 0;
 };
 
@@ -190,7 +191,8 @@ struct ItemSource
     const PixelDescription* expected = nullptr; // what the decoded frame must fit
     QString thumbnailFileName = {};
     ItemIdentity identity = {}; // as far as the caller knows it
-    // Takes the refusals of a caller that asks others too. Without it they are logged at once.
+    // A caller that asks further factories collects their refusals here. Without a list they are logged at
+    // once.
     std::vector<ItemRefusal>* refusals = nullptr;
 };
 
@@ -202,8 +204,8 @@ public:
     // Null when this factory can't read the source.
     virtual std::shared_ptr<IDataItem> CreateItem(const ItemSource& source) = 0;
     virtual bool SupportsExtension(const QString& extension) const = 0; // ".jp2"
-    // Decodes picture streams of DICOM objects.
+    // Whether the factory decodes picture streams of DICOM objects.
     virtual bool IsImageFactory() const = 0;
-    // Asked before others when a file is loaded.
+    // Whether the factory is asked before others when a file is loaded.
     virtual bool IsDicomFactory() const { return false; }
 };

@@ -84,11 +84,13 @@ class IDataReadWrite
 {
 public:
     virtual ~IDataReadWrite() = default;
-    // The section is chosen. What lies in others of the file is the setting's own business.
+    // Both are called with the section chosen. A setting that uses other sections of the file chooses them
+    // itself.
     virtual void ReadData(IDataReader& reader) = 0;
-    // In any thread, while the setting may be changed. What isn't written anew stays in the file.
+    // May be called in any thread, while the setting is being changed. Keys that aren't written anew stay in
+    // the file.
     virtual void WriteData(IDataWriter& writer) = 0;
-    // Empty: that named after the filter's GUID.
+    // An empty name stands for the section that is named after the filter's GUID.
     virtual QString GetSection() const { return {}; }
 };
 
@@ -97,7 +99,7 @@ class IFilterEvents
 {
 public:
     virtual ~IFilterEvents() = default;
-    // Null: the filter itself was switched on or off.
+    // The setting is null when the filter itself was switched on or off.
     virtual void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) = 0;
 };
 
@@ -110,29 +112,29 @@ public:
     virtual std::string_view GetFilterID() const = 0;   // one of filterid
     virtual std::string_view GetCategoryID() const = 0; // one of filtercategory
 
-    // Place in the filter list and in every view's settings; set once.
+    // The place of the filter in the filter list and in every view's settings. It is set once.
     virtual int GetID() const = 0;
     virtual void SetID(int id) = 0;
 
     virtual bool GetEnabled() const = 0;
-    // Drawings are left out while it is false. Returns the former value.
+    // The drawings of a filter that isn't enabled are left out. Returns the former value.
     virtual bool SetEnabled(bool enabled) = 0;
     virtual bool GetActive() const = 0; // the tool that the user picked
     virtual void SetActive(bool active) = 0;
 
     virtual std::shared_ptr<IFilterSetting> CreateFilterSetting() = 0;
-    // With which a new view begins; it is in the view's settings then. Null: none, which leaves the filter
+    // The setting with which a new view begins. It is among the view's settings then. Null leaves the filter
     // out of the view.
     virtual std::shared_ptr<IFilterSetting> StartSetting(IViewItem& view) = 0;
 
-    // Works on this view at all.
+    // Whether the filter can work on this view at all.
     virtual bool CanHandle(IViewItem& view) const = 0;
-    // Takes a mouse press at that point in place of the tool of the mouse button: it is the tool that the
-    // user picked, or one of its drawings has a handle there.
+    // Whether the filter takes a mouse press at that point, in place of the tool of the mouse button: because
+    // the user has picked it, or because one of its drawings has a handle there.
     virtual bool IsApplicable(IViewPort& viewPort, const MouseInput& input) const = 0;
 
     // Reads source and writes every pixel of destination. For drawing filters both are the same picture.
-    // False: nothing usable was written. Both are locked by the caller.
+    // False when nothing usable was written. The caller has locked both.
     virtual bool ApplyFilter(
         IViewItem* view, IImgBuffer* source, IImgBuffer& destination, IFilterSetting* setting) = 0;
 
@@ -152,17 +154,18 @@ public:
     virtual std::vector<std::shared_ptr<IFilterSetting>>
     GetSettings() const = 0; // those present, in filter order
 
-    // The filter works on the view: it has an active setting, and the user hasn't switched the filter off.
+    // Whether the filter works on the view: it has an active setting, and the user hasn't switched it off.
     virtual bool Runs(std::string_view filterID) const = 0;
-    // For pictures that leave the screen: from now on the settings alone decide.
+    // To be called for pictures that leave the screen. From now on only the settings decide which filters
+    // work.
     virtual void IgnoreSwitches() = 0;
 
-    // The picture shows the setting as it was at that change count. Who applies a filter reads the count
-    // first.
+    // Tells that the picture shows the setting as it was at that change count, which has to be read before
+    // the filter is applied.
     virtual void MarkApplied(const IFilterSetting& setting, int changeCount) = 0;
 };
 
-// In the order in which they run.
+// The kinds of filters, in the order in which they run.
 namespace filtercategory {
 inline constexpr std::string_view RawFetch = "{24579802-E22B-4E54-829C-C8025E6118BC}";
 inline constexpr std::string_view Enhancement = "{4B80C22E-DC7C-4AAE-9B12-A4243E22CA75}";
@@ -184,9 +187,9 @@ inline constexpr std::string_view Magnifier = "{A908C9DA-87C8-41EE-A3C8-36060F80
 inline constexpr std::string_view ImageOverlay = "{C4AFB7D4-3D15-486D-9E48-B149987F7E02}";
 inline constexpr std::string_view Measurements = "{DAF1AD79-3C46-4267-BF6D-3C5A594A7C9F}";
 inline constexpr std::string_view ScoutLines = "{A85231CB-278D-4C5D-998F-800F2309567F}";
-// Its setting is inactive until the user wants to see it.
+// The setting of the grid is inactive until the user wants to see it.
 inline constexpr std::string_view Grid = "{E16738F1-E867-4CA9-8A33-94B81D580624}";
-// Of the 3D cursor.
+// Marks the place of the 3D cursor.
 inline constexpr std::string_view ReferenceMark = "{49899126-E972-4781-A253-CC697E63588A}";
 inline constexpr std::string_view CADFindings = "{1875B7E4-D50C-4852-AFAB-E68C76179B9C}";
 }

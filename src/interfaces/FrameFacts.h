@@ -16,7 +16,7 @@ struct PixelRange
     friend bool operator==(const PixelRange&, const PixelRange&) = default;
 };
 
-// From stored values to the units of the modality, as Hounsfield units.
+// Leads from stored values to the units of the modality, as Hounsfield units.
 struct Rescale
 {
     double slope = 1; // never 0

@@ -34,8 +34,8 @@ public:
     virtual void ActiveSettingsChanged() { }
     // A series area has placed its views anew, or shows another frame of one that isn't active.
     virtual void ViewsChanged(ISeriesArea& /*area*/) { }
-    // Wants to hear of each step while a series area pages through images; others hear of the image on which
-    // it comes to rest.
+    // Whether the listener wants to hear of each step while a series area pages through images. Others only
+    // hear of the image on which it comes to rest.
     virtual bool FollowsUpdates() const { return false; }
 };
 
@@ -50,7 +50,7 @@ public:
     virtual ISeriesArea* GetActiveSeriesArea() const = 0;
     virtual std::shared_ptr<const ActiveView> GetActive() const = 0; // from any thread; never null
 
-    // The same, but nothing when the active viewport belongs to no viewer window.
+    // These are null when the active viewport belongs to no viewer window, as in a print preview.
     virtual IViewPort* GetFocusedViewPort() const = 0;
     virtual std::shared_ptr<IViewItem> GetFocusedViewItem() const = 0;
     virtual ISeriesArea* GetFocusedSeriesArea() const = 0;
@@ -63,7 +63,7 @@ public:
     virtual std::vector<std::shared_ptr<IViewItem>> CollectViewItems(
         IViewerWindow& window, bool onlySelected = true) const = 0;
 
-    // In between, a new active viewport is not announced.
+    // Between the two calls a new active viewport isn't announced.
     virtual int BeginUpdate() = 0;
     virtual int EndUpdate() = 0;
 

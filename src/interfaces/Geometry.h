@@ -24,13 +24,13 @@ public:
     constexpr int QuarterTurns() const { return m_number & 3; }
     constexpr bool SwapsAxes() const { return m_number & 1; }
 
-    // What the user does to the picture as it stands.
+    // Each turns or mirrors the picture as it stands on the screen.
     constexpr Orientation RotatedRight() const { return Make(IsMirrored(), QuarterTurns() + 1); }
     constexpr Orientation RotatedLeft() const { return Make(IsMirrored(), QuarterTurns() + 3); }
     constexpr Orientation FlippedTopBottom() const { return Make(!IsMirrored(), 4 - QuarterTurns()); }
     constexpr Orientation FlippedLeftRight() const { return Make(!IsMirrored(), 6 - QuarterTurns()); }
 
-    // First this, then the other.
+    // What comes out when the picture is turned by this orientation first, and then by the next.
     constexpr Orientation Then(Orientation next) const
     {
         const Orientation flipped = next.IsMirrored() ? FlippedTopBottom() : *this;
@@ -88,7 +88,7 @@ struct Vector3
         return {y * o.z - z * o.y, z * o.x - x * o.z, x * o.y - y * o.x};
     }
     double Length() const { return std::sqrt(Dot(*this)); }
-    // Unchanged when it has no length.
+    // A vector without length stays as it is.
     Vector3 Normalized() const
     {
         const double length = Length();

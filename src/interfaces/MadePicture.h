@@ -12,9 +12,9 @@ class IMadePicture
 {
 public:
     virtual ~IMadePicture() = default;
-    // Without the margins around what it shows, in image pixels. That part lies in the middle.
+    // The size of the picture in image pixels, without the margins around it. The picture lies in the middle.
     virtual QSizeF GetContentSize() const = 0;
-    // As it is now, for those who keep it. Main thread.
+    // A copy that no longer changes, for those who keep the picture. Main thread.
     virtual std::shared_ptr<IDataItem> MakeCopy() = 0;
     // Somebody has corrected whose images it was made of, or their study. Main thread, while no view of it is
     // being rendered.

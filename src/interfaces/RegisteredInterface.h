@@ -12,9 +12,9 @@ public:
 
     virtual QString GetServiceName() const = 0;
 
-    // Once, after start-up has registered everything.
+    // Called once, after start-up has registered everything.
     virtual void Initialize() { }
-    // Once, at shut-down.
+    // Called once, at shut-down.
     virtual void Finalize() { }
 };
 

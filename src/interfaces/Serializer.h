@@ -17,7 +17,7 @@ class IDataReader
 public:
     virtual ~IDataReader() = default;
 
-    // Whose reader this is; its writer stores defaults that the file lacks.
+    // The serialiser to which this reader belongs. Its writer stores defaults that the file lacks.
     virtual TDataSerializer& GetSerializer() const = 0;
 
     virtual void BeginRead() = 0;

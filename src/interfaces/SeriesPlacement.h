@@ -20,6 +20,6 @@ public:
     // Divides the window for images that have places of their own; false for all others.
     virtual bool LayOut(const IImageItem& image) = 0;
     virtual void Place(TSeries& series, IImageItem& firstImage) = 0;
-    // A report, document or video, in a window of its own; returns at once.
+    // Shows a report, document or video in a window of its own. Returns at once.
     virtual void ShowDocument(const std::shared_ptr<IDataItem>& document) = 0;
 };

@@ -11,7 +11,8 @@ public:
     virtual ~ISourceFile() = default;
     // The file is there and still the one from which the item was made. Otherwise nothing more can be read.
     virtual bool IsIntact() const = 0;
-    // Nothing was missing in it: pixels of a file that was cut off are black from there on, texts are gone.
+    // Whether the file was complete. One that was cut off lacks texts, and its pixels are black from there
+    // on.
     virtual bool IsWhole() const { return true; }
     // From now on it can be read whatever becomes of the file. For images that aren't stored yet: whoever
     // gave them may tidy up. To be called before others have the item.

@@ -14,8 +14,8 @@ class IThumbnailFiles : public IRegisteredInterface
 public:
     static constexpr char IID[] = "{5C2F7B1E-60A4-4D0B-8A53-92D1E7C4B360}";
 
-    // Any thread; drawn in the background from that image, unless the thumbnail of its series is there. An
-    // image that can't be shown gets none.
+    // Has the thumbnail drawn in the background from that image, unless that of its series is there. Any
+    // thread. An image that can't be shown gets none.
     virtual void MakeFile(const QString& imageFile, const QString& thumbnailFile) = 0;
     virtual bool IsIdle() const = 0; // nothing waits to be drawn
 };

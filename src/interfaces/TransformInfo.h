@@ -24,7 +24,7 @@ public:
         double scale = 1;          // screen pixels an image pixel
         QPointF pixelAspect{1, 1}; // stretches images whose pixels aren't square
         double fitScale = 0;       // shows the whole image; 0 before the first rendering
-        // The part of the view that is image; the rest is margin. Nothing: all of the view.
+        // The part of the view that is image; the rest is margin. Without a value the image fills the view.
         std::optional<QRect> shown{};
     };
 
@@ -56,7 +56,7 @@ public:
         return ImageCentre() + ScreenToImageDirection(point - ViewCentre());
     }
 
-    // Movements, without the position.
+    // These map a movement instead of a point.
     QPointF ImageToScreenDirection(QPointF d) const
     {
         return m_placement.orientation.MapDirection({d.x() * ScaleX(), d.y() * ScaleY()});

@@ -32,7 +32,8 @@ public:
     virtual void MouseDown(IViewPort&, const MouseInput&) { }
     virtual void MouseMove(IViewPort&, const MouseInput&) { }
     virtual void MouseUp(IViewPort&, const MouseInput&) { }
-    // For whoever took a press: its release will never come, or the image under it has gone.
+    // Told to the listener that took a press, when the release will never come or the image under it has
+    // gone.
     virtual void MouseLost() { }
     // Later listeners see what earlier ones left in handled.
     virtual void MouseWheelDown(IViewPort&, const MouseInput&, bool& /*handled*/) { }

@@ -57,7 +57,7 @@ public:
 
     virtual bool GetSelected() const = 0;
     virtual void SetSelected(bool selected) = 0;
-    // The user works on it; any thread may ask. Set by the GUI manager.
+    // Whether the user works on this view. The GUI manager sets it, any thread may ask.
     virtual bool IsViewPortActive() const = 0;
     virtual void SetViewPortActive(bool active) = 0;
 
@@ -72,11 +72,12 @@ public:
     virtual std::shared_ptr<const TTransformInfo> GetTransformInfo() const = 0;
     virtual void SetTransformInfo(std::shared_ptr<const TTransformInfo> info) = 0;
 
-    // The next rendering shows one image pixel on one screen pixel, and clears the mark.
+    // A highlighted view shows one image pixel on one screen pixel at the next rendering, which clears the
+    // mark.
     virtual bool GetHighlighted() const = 0;
     virtual void SetHighlighted(bool highlighted) = 0;
-    // The same for radiographs that are smaller than the view. Set in a new item. Both wait while FilterInto
-    // runs.
+    // This mark does the same for radiographs that are smaller than the view, and is set in a new item.
+    // Neither mark holds while FilterInto runs.
     virtual bool GetStateLoaded() const = 0;
     virtual void SetStateLoaded(bool loaded) = 0;
 
@@ -90,7 +91,7 @@ public:
     // Renders once into the caller's bitmap, with other settings when given, and leaves the view as it was.
     virtual RenderResult FilterInto(IBitmapBuffer& target, bool withDrawings,
         const std::vector<std::shared_ptr<IFilterSetting>>& settings = {}, int dpi = kMonitorDPI) = 0;
-    // Drawings ask how they are to look: false in filters that work for FilterInto, as for paper or a file.
+    // Drawings ask how they are to look. False while FilterInto draws for paper or a file.
     virtual bool IsForScreen() const = 0;
     virtual bool UsesFilterThread() const = 0;
     virtual bool IsUpToDate() const = 0;
@@ -105,11 +106,11 @@ public:
     virtual bool TryLock() = 0;
     virtual void Unlock() = 0;
 
-    // Companion file of the image, with the view's settings.
+    // These write and read the companion file of the image, which keeps the view's settings.
     virtual void SaveState() = 0;
     virtual void LoadState() = 0;
 
-    // Ends its work for good; afterwards it renders no more.
+    // Ends the work of the view for good: afterwards it renders no more.
     virtual void InitDestroy() = 0;
     virtual bool IsDestroying() const = 0;
 };
@@ -132,7 +133,8 @@ public:
     virtual void SetSelected(bool selected) = 0;
     virtual int GetIndex() const = 0;
     virtual QSize GetClientSize() const = 0;
-    // Of what is drawn on its image; less where a print is shown smaller than it will be.
+    // The resolution for what is drawn on the image. It is lower where a print is shown smaller than it will
+    // be.
     virtual int GetDPI() const { return kMonitorDPI; }
 
     virtual void Invalidate() = 0;

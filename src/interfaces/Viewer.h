@@ -77,8 +77,8 @@ public:
     virtual int GetSeriesAreaCount() const = 0;
     virtual ISeriesArea* GetSeriesArea(int index) const = 0;
     virtual ISeriesArea* GetFirstEmptySeriesArea() const = 0;
-    // Parts the grid into equal areas, as many as it may have. Those that are left over go, with what they
-    // show.
+    // Parts the grid into equal areas, as many as it may have. Areas that are left over are closed with what
+    // they show.
     virtual void SetLayout(int columns, int rows) = 0;
     virtual void ClearAll() = 0;
 };
@@ -95,13 +95,13 @@ public:
     virtual int GetWindowTag() const = 0; // the window's number, from 0
     // The value of the image under the mouse; nothing clears it.
     virtual void ShowStatusValue(std::optional<double> density) = 0;
-    // In large letters over the images, for a moment.
+    // Shows a text in large letters over the images, for a moment.
     virtual void ShowStatusText(const QString& text) = 0;
 
-    // By GUID; null when there is no such command or panel.
+    // Both look for a GUID, and answer null when no command or panel has it.
     virtual QAction* FindAction(std::string_view command) const = 0;
     virtual QDockWidget* FindPanel(std::string_view panel) const = 0;
-    // For the right click on an image; it shows what can be done with the active one.
+    // The menu of a right click on an image: what can be done with the active one.
     virtual QMenu* GetPopupMenu() const = 0;
 
     virtual void Show() = 0;
