@@ -14,6 +14,6 @@ bool FitsAnsi(QStringView text);
 // The text of a file that people edit or other programs write: Unicode with a mark or as UTF-8 without one,
 // as editors store it today, else Windows-1252.
 QString DecodeText(const QByteArray& content);
-// For such a file: Windows-1252 wherever it suffices, since older programs know nothing else, else UTF-8 with
-// its mark.
+// Encodes the text of such a file: in Windows-1252 wherever that suffices, since older programs know nothing
+// else, else in UTF-8 with its mark.
 QByteArray EncodeText(const QString& text);

@@ -9,7 +9,7 @@
 
 using TMACAddress = std::array<std::uint8_t, 6>;
 
-// Of the Ethernet adapters, in the system's order; nothing when there are fewer.
+// The address of one of the Ethernet adapters, counted in the system's order; nothing when there are fewer.
 std::optional<TMACAddress> GetMACAddress(int index = 0);
 bool HasMACAddress(const TMACAddress& address);
 

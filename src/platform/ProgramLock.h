@@ -22,7 +22,7 @@ public:
 
     // Where nobody can write, or files can't be locked, nobody else is taken to hold it.
     bool TryLock();
-    // Before the program is started.
+    // To be called before the program is started.
     void LendTo(QProcess& program) const;
 
 private:

@@ -15,8 +15,8 @@ inline constexpr char16_t kDateTimeFormat[] = u"dd.MM.yyyy hh:mm:ss";
 // bits.
 std::optional<int> IntegerFromText(QStringView text);
 
-// With a point or a comma before the decimals, in the digits of any script. Infinite values and the like are
-// no numbers.
+// The number may have a point or a comma before its decimals, and the digits of any script. Infinite values
+// and the like are no numbers.
 std::optional<double> FloatFromText(QStringView text);
 // The shortest text that reads back as the same number, with a point; whole numbers as such.
 QString FloatToText(double value);

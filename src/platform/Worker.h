@@ -55,7 +55,7 @@ public:
         }
         m_wake.notify_one();
     }
-    // In their order
+    // These jobs come before all that wait, in their own order.
     void EnqueueFirst(const std::vector<Job>& jobs)
     {
         {

@@ -14,13 +14,13 @@
 class TCrypto
 {
 public:
-    // Up to 255 bytes; an empty key is one of zeros.
+    // A key has up to 255 bytes; an empty one counts as zeros.
     explicit TCrypto(const QByteArray& key);
     ~TCrypto();
     TCrypto(const TCrypto&) = delete;
     TCrypto& operator=(const TCrypto&) = delete;
 
-    // In place; bytes behind the last whole block stay as they are.
+    // The bytes are changed in place. Those behind the last whole block stay as they are.
     void EncryptStream(std::span<std::uint8_t> bytes) const;
     void DecryptStream(std::span<std::uint8_t> bytes) const;
     // The same for a bitmap file, whose headers stay readable.
@@ -30,11 +30,12 @@ public:
     // The result holds no zero byte. Zero bytes of the text are lost.
     QByteArray EncryptString(const QByteArray& text) const;
     QByteArray DecryptString(const QByteArray& cipher) const;
-    // Nor does this one hold slashes or backslashes.
+    // The result holds no slashes or backslashes either, so that it can be a name.
     QByteArray EncryptName(const QByteArray& text) const;
     QByteArray DecryptName(const QByteArray& cipher) const;
 
-    // As hexadecimal digits; the extension stays. A name that holds anything else raises EConvertError.
+    // The encrypted name consists of hexadecimal digits and the former extension. Decrypting any other raises
+    // EConvertError.
     QString EncryptFileName(const QString& name) const;
     QString DecryptFileName(const QString& name) const;
 

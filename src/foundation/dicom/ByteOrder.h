@@ -5,7 +5,7 @@
 
 #include <QByteArray>
 
-// Group, then element.
+// The bytes of a tag: first its group, then its element.
 QByteArray TagBytes(DicomTag tag, bool bigEndian);
 
 // Turns the bytes of each number round; those of a last, incomplete one stay.

@@ -22,7 +22,7 @@ public:
     auto end() const { return m_elements.end(); }
 
     TElement& Add(std::unique_ptr<TElement> element);
-    // In place of an element of the same tag, else where its tag belongs.
+    // Replaces an element of the same tag, or inserts the new one where its tag belongs.
     TElement& Put(std::unique_ptr<TElement> element);
     std::unique_ptr<TElement> Take(int index);
     bool Remove(DicomTag tag);
@@ -67,7 +67,7 @@ private:
     QByteArray EncodeText(const QString& text);
     bool HasPlainTexts() const;
 
-    // What has to be right before the whole is written.
+    // Called before the data set is written: other programs must know in which set its texts are.
     void NameCharacterSet();
     void SortAll();
 

@@ -16,12 +16,12 @@ QString DateToDicomDate(const QDate& date);
 QString TimeToDicomTime(const QTime& time);
 QString DateTimeToDicomDateTime(const QDateTime& dateTime);
 
-// For values of elements. The forms 2024.01.31 and 12:30:45 of old files are read too; time zones are
+// These read the values of elements, also in the forms 2024.01.31 and 12:30:45 of old files. Time zones are
 // ignored.
 QDate DicomDateToDate(QStringView text);
 QTime DicomTimeToTime(QStringView text);
 QDateTime DicomDateTimeToDateTime(QStringView text);
 
-// For typed texts: every character is checked, and parts of the time may be missing.
+// Reads a typed text: every character is checked, and parts of the time may be missing.
 QDateTime LooseDicomDateTimeToDateTime(QStringView text);
 QTime LooseDicomTimeToTime(QStringView text);

@@ -16,7 +16,7 @@ public:
     KeptFile(const KeptFile&) = delete;
     KeptFile& operator=(const KeptFile&) = delete;
 
-    // By which this program can open it again; empty when it couldn't be opened.
+    // The name by which this program can open the file again; empty when it couldn't be opened at first.
     QString GetName() const;
 
 private:
@@ -38,5 +38,5 @@ struct DicomFileValue
     QString FindKept() const;
 
 private:
-    std::unique_ptr<QFile> OpenAs(const QString& name) const; // null when it isn't the one
+    std::unique_ptr<QFile> OpenAs(const QString& name) const; // null when the name leads to another file now
 };

@@ -98,9 +98,9 @@ public:
 
     // The pixels can be read: they are in memory, or the file is still the one that was opened.
     bool IsSourceIntact() const;
-    // From now on the source can be read whatever becomes of its file.
+    // Makes sure that the source can be read from now on, whatever becomes of its file.
     void KeepSource() const;
-    // A name of it when its own leads there no more, else empty.
+    // Another name of the source when its own doesn't lead there any more, else empty.
     QString FindKeptSource() const;
     // The stored bytes of a frame, fragments joined, from the file or from memory. Empty when they can't be
     // read.
@@ -138,7 +138,7 @@ private:
     StoredImage m_image;
 };
 
-// As nearly all files of the program are written: with a new meta group, group lengths and in order.
+// Writes an object as the program writes nearly all files: with a new meta group, group lengths and in order.
 inline void SaveDicomObjectToFile(TDicomObject& object, const QString& fileName)
 {
     object.SaveToFile(fileName);

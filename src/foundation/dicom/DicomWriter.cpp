@@ -265,7 +265,7 @@ void TDicomWriter::WritePixels(QIODevice& device, const PixelValue& value)
         return WriteBytes(device, bytes);
     }
 
-    // In pieces, since the value may be larger than what memory is free.
+    // The value is copied in pieces, since it may be larger than the free memory.
     const std::unique_ptr<QIODevice> source = element.OpenValue();
     for (qint64 left = element.GetValueLength(); left > 0;) {
         QByteArray block = source->read(std::min(left, kCopyBlock));

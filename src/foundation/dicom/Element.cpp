@@ -40,7 +40,7 @@ template <class Number> Number CheckRange(std::int64_t value)
     return static_cast<Number>(value);
 }
 
-// As many digits as fit into the 16 characters of a DS value.
+// The number with as many digits as fit into the 16 characters of a DS value.
 QByteArray FormatDecimal(double value)
 {
     if (!std::isfinite(value))

@@ -6,7 +6,7 @@
 
 bool IsExposureValue(DicomTag tag);
 
-// In mA, ms or mAs, exactly where the image knows it. Any other attribute gives its text.
+// The value in mA, ms or mAs, with its decimals where the image has them. Any other attribute gives its text.
 QString GetExposureText(const TDataset& image, DicomTag tag);
-// Both elements. They become empty for a text that is no number. Any other attribute gets the text.
+// Sets both elements, or empties them for a text that is no number. Any other attribute gets the text.
 void SetExposureText(TDataset& image, DicomTag tag, const QString& text);

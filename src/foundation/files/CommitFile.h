@@ -3,8 +3,8 @@
 
 #include <QSaveFile>
 
-// Writes all of it. A full disk takes a part, and says only to who writes the rest why it takes no more:
-// after false the file knows the reason.
+// Writes all bytes. A full disk takes only a part of them, and tells its reason when the rest is written:
+// after false the file knows it.
 [[nodiscard]] inline bool WriteWhole(QIODevice& file, QByteArrayView bytes)
 {
     while (!bytes.isEmpty()) {

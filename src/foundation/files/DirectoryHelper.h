@@ -13,7 +13,7 @@ struct DirectoryCounts
     std::int64_t bytes = 0;
 };
 
-// The folder itself or anything below it, by whatever way its name leads there. Both must exist.
+// Whether the path leads to the folder or below it, in whatever way it is written. Both must exist.
 bool IsInside(const QString& path, const QString& folder);
 
 class TDirectoryHelper
@@ -21,7 +21,7 @@ class TDirectoryHelper
 public:
     static DirectoryCounts CountDirectory(const QString& folder, bool recursive);
     static std::int64_t GetSize(const QString& folder, bool recursive);
-    // Holds no file; without its subfolders, a folder of folders is empty too.
+    // Whether the folder holds no file. When its subfolders don't count, a folder of folders is empty, too.
     static bool IsEmpty(const QString& folder, bool recursive);
     // With subfolders, only those whose own names match the mask are searched.
     static bool ContainsFiles(const QString& folder, const QString& mask, bool recursive);

@@ -11,7 +11,7 @@ class QFileDevice;
 class TFileMark
 {
 public:
-    // Of an open file. What it begins with is remembered, up to this many bytes.
+    // Marks an open file. Its beginning is remembered, up to this many bytes.
     TFileMark(QFileDevice& file, std::int64_t headSize);
 
     // A copy that has replaced the file counts as the same. A file that was written to doesn't.

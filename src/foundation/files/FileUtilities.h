@@ -9,15 +9,15 @@
 
 QString GetMyDocumentsDir();
 
-// A file, and no folder.
+// Whether there is a file of that name. A folder is none.
 bool IsExistingFile(const QString& path);
-// Two names of one file. False when one isn't there.
+// Whether both names lead to one file. False when one leads nowhere.
 bool IsSameFile(const QString& one, const QString& other);
 // A name for the open file itself, whatever takes its place in the folder meanwhile.
 QString PathOfOpenFile(const QFile& file);
 std::int64_t GetFileSize64(const QString& fileName); // 0 without such a file
 
-// On the same disk. Other than QFile::rename it doesn't begin to copy.
+// Fails when the names lie on different disks, where QFile::rename would begin to copy.
 [[nodiscard]] bool RenameFile(const QString& from, const QString& to);
 // Replaces the target only by a whole copy; false, and the target stays as it was, when that fails.
 [[nodiscard]] bool CopyFileOver(const QString& source, const QString& target);
@@ -28,8 +28,8 @@ QString SanitizeFileName(const QString& text);
 // The same for a text from outside: not too long, and no name that leads to another folder.
 QString SafeFileName(const QString& text);
 
-// For other programs: in Windows-1252 or, when that lacks a character, in UTF-8 with a byte order mark.
-// Replaces the file in one step. Raises EInOutError.
+// Writes a text for other programs: in Windows-1252 or, when that lacks a character, in UTF-8 with a byte
+// order mark. Replaces the file in one step. Raises EInOutError.
 void WriteTextFile(const QString& path, const QStringList& lines);
 
 // When the file was last changed. A missing file gives the present moment, one whose time can't be read

@@ -3,6 +3,6 @@
 #include <QByteArray>
 #include <QString>
 
-// A file with a key that only the user may read. Another program may make it at the same time: the first one
-// stays. Raises EInOutError when there is none afterwards.
+// Makes a file with a key that only the user may read. Another program may make it at the same time: the
+// first one stays. Raises EInOutError when there is none afterwards.
 void MakeKeyFile(const QString& path, const QByteArray& content);

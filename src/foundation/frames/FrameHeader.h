@@ -13,7 +13,7 @@ inline TElement* FindFrameElement(TDataset& header, int frame, DicomTag tag)
     return const_cast<TElement*>(FindFrameElement(std::as_const(header), frame, tag));
 }
 
-// Else the facts of one frame are those of all.
+// Whether each frame has facts of its own. Otherwise those of one hold for all.
 bool DoFramesDiffer(const TDataset& header);
 
 // Where rows and columns of a frame lead in the patient. Without length where unknown.
@@ -22,7 +22,7 @@ struct PatientAxes
     Vector3 row;
     Vector3 column;
 };
-// Also of images that tell no more than the sides they were taken from, as radiographs.
+// Radiographs only name the sides of the patient to which rows and columns lead. That is enough.
 PatientAxes ReadPatientAxes(const TDataset& header, int frame);
 
 // Stored values that aren't image: one, or all up to a limit.
@@ -31,7 +31,7 @@ std::optional<PixelRange> ReadPadding(const TDataset& header);
 // A missing or useless value leaves what new facts have.
 FrameFacts ReadFrameFacts(const TDataset& header, int frame);
 
-// Into the header of a new image, whose values aren't signed and fill the lowest bits.
+// Writes the layout into the header of a new image, whose values aren't signed and fill the lowest bits.
 void DescribePixels(TDataset& header, const PixelDescription& layout);
-// In millimetres. Nothing changes when it is unknown.
+// The spacing is in millimetres. Nothing changes when it is unknown.
 void DescribeSpacing(TDataset& header, QSizeF spacing);

@@ -18,7 +18,7 @@ struct DisplayRangeOptions
     int highDivisor = 0;
 };
 
-// For the whole program.
+// The options hold for the whole program.
 void SetDisplayRangeOptions(const DisplayRangeOptions& options);
 DisplayRangeOptions GetDisplayRangeOptions();
 
@@ -31,7 +31,7 @@ public:
     TPixelLevels(int bitsStored, bool withHistogram, std::optional<PixelRange> padding = {});
 
     void Add(std::span<const std::uint16_t> values);
-    // For a part of the picture that is counted by another thread, and for adding it.
+    // Another thread may count a part of the picture in levels of its own, which are added here.
     TPixelLevels MakeEmpty() const { return {m_bitsStored, m_withHistogram, m_padding}; }
     void Add(const TPixelLevels& part);
     bool IsEmpty() const { return m_count == 0; }
@@ -62,6 +62,7 @@ private:
 // The range of a whole picture, refined to a display range on request.
 PixelRange GetMinMaxPixelValue(std::span<const std::uint16_t> values, int bitsStored, bool refine);
 
-// Every pixel has the same colour. Samples of one byte, one or three a pixel; false for anything else.
+// Whether every pixel has the same colour. Samples of one byte, one or three a pixel; false for anything
+// else.
 bool ImageConsistsOfOneColorOnly(
     std::span<const std::uint8_t> data, int rows, int columns, int samplesPerPixel);

@@ -14,7 +14,7 @@ enum class DisplayFormat
 };
 
 DisplayFormat GetDisplayFormat(const PixelDescription& description);
-// For the user; empty for images that can be shown.
+// Tells the user why an image can't be shown; empty when it can.
 QString WhyNotShown(const PixelDescription& description);
 
 // Writes every pixel of the target, which has the size of the frame and the format that GetDisplayFormat

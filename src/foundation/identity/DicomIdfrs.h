@@ -19,8 +19,8 @@ public:
         const QString& studyInstanceUID, const QString& seriesInstanceUID);
     static TDicomIdfrs CreateForInstance(const QString& patientID, const QString& patientName,
         const QString& studyInstanceUID, const QString& seriesInstanceUID, const QString& sopInstanceUID);
-    // Where a loaded item belongs. A text that its file lacks counts as empty. Pictures without an instance
-    // UID are told apart by their file names.
+    // Tells where a loaded item belongs. A text that its file lacks counts as empty. Pictures without an
+    // instance UID are told apart by their file names.
     static TDicomIdfrs CreateForItem(const IDataItem& item);
 
     int GetPatientKey() const { return m_patientKey; }
@@ -51,5 +51,5 @@ private:
     QString m_sopInstanceUID;
 };
 
-// Of the patient that an item belongs to, by ID and name.
+// The key of the patient to whom the item belongs by ID and name.
 int GetPatientKey(const IDataItem& item);

@@ -35,7 +35,7 @@ private:
     Numbering<QString> m_instances;
 };
 
-// The one of the program.
+// The service that the whole program shares.
 TIDService& GetIDService();
 
 // The UID of the stored series, from the key of one that was parted or derived: "1.2.3" for "1.2.3~L4#2".

@@ -27,7 +27,7 @@ bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b);
 // tells him from the next one of that name.
 bool IsOneMoreOf(ImagedPatient& known, const ImagedPatient& image);
 
-// For an image without a date of birth that is the first of several: the date is that of the others. Where
+// When the first of several images has no date of birth, its patient gets that of the others. Where
 // these have different ones nobody knows whose it is, and none of them is its patient's.
 ImagedPatient CompletedBy(const std::vector<ImagedPatient>& others, ImagedPatient patient);
 

@@ -27,7 +27,7 @@ public:
     TIniFile* content = nullptr; // used in place of the file
     QString datafile;
     QString section;
-    bool refusesNews = false; // of others since the first writing pass began
+    bool refusesNews = false; // raises when others have changed the file since the first writing pass began
 
 private:
     TIniFile LoadContent() const;
@@ -36,7 +36,7 @@ private:
     void Store(const std::vector<Change>& changes, const TIniFile& known);
 
     std::optional<TIniFile> m_ini;    // while a pass is open
-    std::optional<TIniFile> m_stored; // the same without what the open writing passes have written
+    std::optional<TIniFile> m_stored; // the content without what the open writing passes have written
     std::vector<Change> m_changes;
     int m_reads = 0;
     int m_writes = 0;

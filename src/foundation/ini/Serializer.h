@@ -45,19 +45,20 @@ public:
     TDataSerializer(const TDataSerializer&) = delete;
     TDataSerializer& operator=(const TDataSerializer&) = delete;
 
-    // Found whatever its case and slashes. A write pass must be over before the file changes.
+    // The path is found whatever its case and slashes. A write pass must be over before another file is
+    // chosen.
     void SetDatafile(const QString& path);
     QString GetDatafile() const;
     void SetSection(const QString& name);
     QString GetSection() const;
-    // For values that are made from what the file holds. Storing then raises EIniFileChanged, and leaves the
-    // file as it is, when it isn't the one that was read any more.
+    // To be called when the new values are made from what the file holds. Storing them raises
+    // EIniFileChanged, and leaves the file as it is, when it isn't the one that was read any more.
     void RefuseNews();
 
     IDataReader& GetReader();
     IDataWriter& GetWriter();
 
-    // Of derived classes: they answer what DoLoad and DoSave do.
+    // These call DoLoad and DoSave of the derived class, and answer what those do.
     bool Load();
     bool Save();
 

@@ -12,11 +12,11 @@ class TDBGWindow : public QAbstractScrollArea
 {
     Q_OBJECT
 public:
-    // With channels of its own, unless it shows those of another log.
+    // The window has channels of its own, unless it is given those of another log.
     explicit TDBGWindow(QWidget* parent = nullptr, std::shared_ptr<TLogChannels> channels = nullptr);
 
     TLogChannels& Channels() { return *m_channels; }
-    // From any thread.
+    // May be called from any thread.
     void AddLine(const QString& channel, const QString& text, LineKind kind = LineKind::Plain)
     {
         m_channels->AddLine(channel, text, kind);

@@ -25,7 +25,7 @@ public:
 
     LogOptions GetOptions() const;
     void SetOptions(const LogOptions& options);
-    // Of every channel: 100 to 100,000. Channels never keep fewer than before.
+    // How many lines every channel keeps, from 100 to 100,000. It is never fewer than before.
     void SetMaxLines(int count);
 
     // Another number after each change.

@@ -17,7 +17,7 @@ public:
     void SetEnabled(bool on);
     void Check(const SystemMemory& memory);
 
-    // Each with the megabytes as text, "1700MB". They are told once, until there is enough memory again.
+    // Both get the megabytes as text, as "1700MB". They are called once, until there is enough memory again.
     std::function<void(const QString&)> OnProcessMemoryHigh;
     std::function<void(const QString&)> OnAvailableMemoryLow;
 

@@ -30,7 +30,7 @@ Answer AskYesNoCancel(
     const QString& question, Answer preselected = Answer::Cancel, const QString& title = {});
 bool AskOkCancel(const QString& question, Answer preselected = Answer::Cancel, const QString& title = {});
 
-// Of all that have none of their own: the name under which the user knows the program.
+// The title of all messages that have none of their own: the name under which the user knows the program.
 void SetMessageTitle(const QString& title);
 
 // For tests: answers in place of the user as long as it lives. The answers come in turn, and the last again

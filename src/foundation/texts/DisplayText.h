@@ -4,7 +4,8 @@
 #include <QDateTime>
 #include <QString>
 
-// In the order that the user's language has, with the whole year: birth dates go back a century.
+// Day, month and year stand in the order of the user's language. The year is whole, as birth dates go back a
+// century.
 QString DateToDisplayText(QDate date);
 QString DisplayDateFormat(); // as QLocale takes it
 QString TimeToDisplayText(QTime time);
@@ -14,12 +15,12 @@ QString TimeToDisplayText(QTime time);
 QDate DateOfDicomText(const QString& dicomDate);
 QTime TimeOfDicomText(const QString& dicomTime);
 
-// Of values as DICOM objects hold them. Texts that are no whole date or time come back as they are, without
-// the blanks around them.
+// These take values as DICOM objects hold them. A text that is no whole date or time comes back as it is,
+// without the blanks around it.
 QString DicomDateToDisplayText(const QString& dicomDate);
 QString DicomTimeToDisplayText(const QString& dicomTime);
 
-// With as many decimals as it has.
+// The text has as many decimals as the number.
 QString NumberToDisplayText(double number);
 // A value of an image that is shown through a window of that width: whole, or with the decimals that tell a
 // hundredth of the window.
@@ -27,5 +28,5 @@ QString ValueInWindowText(double value, double windowWidth);
 
 QString ImageCountToDisplayText(std::size_t count); // "1 image", "12 images"
 
-// As many lines as fit into a message, and how many more there are.
+// Joins as many lines as fit into a message, and tells how many more there are.
 QString JoinFirst(const QStringList& lines);

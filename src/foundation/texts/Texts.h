@@ -7,8 +7,8 @@
 // The text in the user's language: Text(text::Search). Empty for None.
 QString Text(text::Number number);
 
-// For texts that come from files, where a number stands as "#1034".
+// Translates a text from a file, where a number stands as "#1034".
 QString Translated(const QString& text);
 
-// That of all windows, as Display.ini names it.
+// The font of all windows, as Display.ini names it.
 QString ConfiguredFontName();

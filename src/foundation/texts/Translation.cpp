@@ -31,7 +31,7 @@ bool TTranslation::LoadLanguage(const QString& path)
         if (const auto found = texts.find(number); found != texts.end() && found->second == former)
             texts.erase(found);
     });
-    // It also lacks new texts: better an English one than a number.
+    // An older file also lacks new texts: better an English one than a number.
     ReadLanguageFile(kTemplateFolder + kLanguageFile, texts);
     m_texts = std::move(texts);
     m_path = path;
