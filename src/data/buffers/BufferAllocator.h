@@ -3,8 +3,8 @@
 
 #include "interfaces/Buffers.h"
 
-// Rendering needs the same few large blocks again and again. What a user lets go is kept and handed out for
-// the next picture of that size, until too much of it lies idle: then all of that is freed.
+// Rendering needs the same few large blocks again and again. Blocks that are let go are kept and handed out
+// for the next picture of that size, until too many lie idle: then all of these are freed.
 class TBufferAllocator : public IBufferAllocator
 {
 public:

@@ -20,13 +20,14 @@ public:
 
     QString GetServiceName() const override { return QStringLiteral("Film Frames"); }
 
-    // Before the pixels of a frame are loaded: makes room for them. The frame stays while the result lives.
+    // Makes room for the pixels of a frame. To be called before they are loaded. The frame stays while the
+    // result lives.
     using Hold = std::shared_ptr<const void>;
     Hold HoldFrame(const std::shared_ptr<IImageItem>& film, int frame);
     // Whether a frame fits without others having to go.
     bool HasRoomFor(const IImageItem& film) const;
 
-    // When memory is short: only what is held stays.
+    // Gives up all frames that nobody holds, when memory is short.
     void ReleaseOthers();
 
 private:
@@ -39,7 +40,7 @@ private:
     };
 
     std::int64_t TotalSize() const;
-    std::vector<Frame> TakeBeyond(std::int64_t budget); // those seen longest ago
+    std::vector<Frame> TakeBeyond(std::int64_t budget); // takes out the frames that were seen longest ago
     static void Release(const std::vector<Frame>& frames);
 
     const std::int64_t m_budget;

@@ -42,7 +42,7 @@ public:
     int GetBytesPerPixel() const override { return m_bytesPerPixel; }
     int GetLineSize() const override { return m_width * m_bytesPerPixel; }
 
-    // For the next user; the memory must be large enough.
+    // Prepares the buffer for its next user. The memory must be large enough.
     void SetGeometry(int width, int height);
 
 private:

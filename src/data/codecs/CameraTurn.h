@@ -5,13 +5,13 @@
 
 #include <QImageIOHandler>
 
-// By what the picture of a JPEG file has to be turned and mirrored to stand upright. Nothing when it isn't a
+// How the picture of a JPEG file has to be turned and mirrored to stand upright. Not at all when it isn't a
 // photo of 8 bits, grey or in colours.
 QImageIOHandler::Transformations ReadCameraTurn(const QString& fileName, const PixelDescription& picture);
 
 DecodedPicture TurnPhoto(const DecodedPicture& photo, QImageIOHandler::Transformations turn);
 
 // Photos of web pages and messengers often become finer while they load. DICOM objects can't hold such a
-// stream, and nothing here decodes it: this one has the same samples in the usual order. Others stay as they
-// are. Raises ECodecError.
+// stream, and nothing here decodes it: the result has the same samples in the usual order. Other photos stay
+// as they are. Raises ECodecError.
 QByteArray OrderSamples(const QByteArray& photo);

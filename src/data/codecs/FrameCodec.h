@@ -24,7 +24,7 @@ enum class FrameCodec
 
 // Nothing for a syntax that we don't know.
 std::optional<FrameCodec> FindFrameCodec(const QString& transferSyntax);
-// Among those that we know.
+// Whether one of the syntaxes that we know loses details.
 bool IsLossySyntax(const QString& transferSyntax);
 
 // The pixels of a frame, laid out as described. Raises ECodecError when they can't be.

@@ -5,7 +5,7 @@
 
 // The size of the picture that begins at the stream's position, from its header alone.
 std::optional<PixelDescription> ReadJPEG2KHeader(QIODevice& stream);
-// The same of a stream in memory; raises ECodecError.
+// Reads the header of a stream in memory. Raises ECodecError.
 PixelDescription ReadJPEG2KHeader(ByteSpan stream);
 
 // Signed samples stay signed (isSigned). Several threads share the work when told so. Raises ECodecError.

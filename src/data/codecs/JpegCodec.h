@@ -15,15 +15,15 @@ struct JpegHeader
 // The size of the picture that begins at the stream's position. Nothing for other streams, progressive JPEG
 // among them.
 std::optional<JpegHeader> ReadJPEGHeaderInfo(QIODevice& stream);
-// The same of a stream in memory; raises ECodecError.
+// Reads the header of a stream in memory. Raises ECodecError.
 JpegHeader ReadJPEGHeaderInfo(ByteSpan stream);
 
 // What the caller knows of the colours of a lossy stream.
 enum class JpegColour
 {
     Unknown, // YCbCr is turned into RGB; a stream without marks holds YCbCr, as most programs write it
-    Rgb,     // the same, but a stream without marks holds RGB
-    AsStored // no change: the data set tells what the samples are
+    Rgb,     // YCbCr is turned into RGB; a stream without marks holds RGB
+    AsStored // the samples stay, as the data set tells what they are
 };
 
 // Lossless streams always keep the samples they were given. Raises ECodecError for a damaged or cut-off

@@ -11,7 +11,7 @@ struct PictureContent
     QByteArray pixels{}; // samples low byte first, or a compressed stream
     QString transferSyntax{};
 
-    // Of pictures that have lost details
+    // These tell of pictures that have lost details.
     double lossyRatio = 0; // how much smaller they were made; 0 for exact ones
     const char* lossyMethod = "";
 };

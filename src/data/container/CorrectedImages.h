@@ -9,8 +9,8 @@ struct CorrectedImage
     std::shared_ptr<IDataItem> now; // made from its file since that was written anew
 };
 
-// They get their new headers, and their series go to the patient whom these name: where they stand on the
-// screen, with all that the user did. What another picture has taken the place of is loaded anew. Of a
-// series, images that weren't corrected stay with the former patient, without a place on the screen. Main
-// thread.
+// The images get their new headers, and their series go to the patient whom these name. They keep their
+// places on the screen and all that the user did. An image whose file now holds another picture is loaded
+// anew. Of a series, images that weren't corrected stay with the former patient, without a place on the
+// screen. Main thread.
 void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImage>& images);

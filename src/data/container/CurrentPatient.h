@@ -10,15 +10,17 @@ class TLoadAction;
 // The data container tells who he is (GetCurrentPatientKey, GetCurrentStudyKey; -1 for nobody). Only these
 // functions change that, and only for what the user has done himself. Main thread.
 
-// He has picked, opened or entered the study. One that was requested comes later: it doesn't count when he
-// has picked or entered another one since the request.
+// The user has picked, opened or entered the study. A requested study comes later: it doesn't become current
+// when he has picked or entered another one since the request.
 void TurnToStudy(IDataContainer2& container, const TDicomIdfrs& study, const TLoadAction* request = nullptr);
-// He has turned to loaded images of another patient. New ones come to the study that was current when he left
-// that patient.
+// The user has turned to loaded images of another patient. New ones come to the study that was current when
+// he left that patient.
 void TurnToPatient(IDataContainer2& container, int patientKey);
-// The current study has no image yet. Those of others that come to the screen don't change who is current.
+// Whether the current study has no image yet. Until then images of others that come to the screen don't
+// change who is current.
 bool AwaitsFirstImage(IDataContainer2& container);
-// He has closed the study, whatever its patient is called by now. What still comes may be somebody else's.
+// The user has closed the study, whatever its patient is called by now. Further images may be somebody
+// else's, so nobody is current.
 void LeaveStudy(IDataContainer2& container, int studyKey);
 
 // The study that a list has selected since, without being asked to. The user may mean it: whoever assigns

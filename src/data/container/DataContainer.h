@@ -51,10 +51,10 @@ private:
     TDataLoader m_loader{*this};
 };
 
-// It is in no image store yet, and comes from no medium that keeps it.
+// Whether the item is in no image store yet, and comes from no medium that keeps it.
 bool IsUnsaved(const IDataItem& item);
-// Whether the item's file was made for this program alone. It goes with the item.
+// Whether the item's file was made for this program alone. The file is deleted with the item.
 bool OwnsFile(const IDataItem& item);
 
-// The registered one. Raises when there is none.
+// The data container of the program. Raises when none is registered.
 IDataContainer2& GetDataContainer2();

@@ -27,7 +27,8 @@ public:
 
     void SetOnItemLoaded(TItemFiler::ItemEvent event) override;
 
-    // In place of the machine's memory, shares of which are the limits up to which pixels are decoded ahead.
+    // Pixels are decoded ahead up to certain shares of the machine's memory, which counts as being this large
+    // from now on.
     void SetPhysicalMemory(std::int64_t bytes) { m_physicalMemory = bytes; }
 
 private:
@@ -40,7 +41,8 @@ private:
     void LoadQueued(const LoadItem& item);
     TAcquisitionStatus LoadFile(LoadItem item);
     TAcquisitionStatus ReadFile(LoadItem item);
-    // Loaded as soon as one frame can be decoded: a film is worth showing then. Nothing when none was tried.
+    // The item counts as loaded as soon as one frame can be decoded: a film is worth showing then. Nothing
+    // when no frame was tried.
     std::optional<TAcquisitionStatus> DecodeAhead(
         const LoadItem& item, const std::shared_ptr<IImageItem>& image) const;
     std::shared_ptr<IDataItem> CreateItem(LoadItem& item);
@@ -51,7 +53,7 @@ private:
     FactoryLookup m_factories;
     FactoryLookup m_singleFiles;
     TItemFiler m_filer;
-    bool m_isCalled = false; // by CallMainThread; main thread only
+    bool m_isCalled = false; // CallMainThread is waiting; used by the main thread only
     std::atomic<std::int64_t> m_physicalMemory;
     std::atomic<int> m_cancellations = 0;
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <compare>
 
-// By Instance Number (0020,0013). Slices that have none, or the same, follow each other as they lie in the
-// patient.
+// Images are ordered by Instance Number (0020,0013). Slices that have none, or the same, follow each other as
+// they lie in the patient.
 struct ImageRank
 {
     int instanceNumber = 0;
@@ -22,7 +22,7 @@ inline ImageRank RankOf(const IImageItem& image)
     return {image.GetInstanceNumber(), plane ? plane->SlicePosition() : 0};
 }
 
-// Zeros without an image.
+// An entry without an image has zeros.
 template <class Entry> ImageRank RankOfEntry(const Entry& entry)
 {
     const auto image = Supports<IImageItem>(entry.GetDataItem());

@@ -23,22 +23,22 @@ public:
     // Counts the item as loaded or, when it is there already, as failed.
     void File(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
 
-    // An image of the same UID, but from another file and with another picture, is open. Any thread but the
-    // main one: both pictures are looked at.
+    // Whether an image of the same UID is open that comes from another file and has another picture. Any
+    // thread but the main one: both pictures are looked at.
     bool IsNumberTaken(IImageItem& image) const;
 
-    // Everything has been loaded: brings to the front what the last request asked to see. Of several series
-    // of a patient that is the first; the others stand beside it as far as there is room.
+    // To be called when everything has been loaded. Brings to the front what the last request asked to see.
+    // Of several series of a patient that is the first; the others stand beside it as far as there is room.
     void ShowWhatWasAskedFor();
 
 private:
     // Another workstation may correct whose study it is while it is being loaded. What came before that is
     // loaded again: nobody shall take a part of a series for the whole.
     void ReloadCorrected(const LoadItem& request, const TDicomIdfrs& identifiers);
-    // The instance that is loaded already of an image; null without one.
+    // The instance under which an image is loaded already; null when it isn't.
     std::shared_ptr<TInstance> FindKnown(const TDicomIdfrs& identifiers, const IImageItem& image) const;
     std::shared_ptr<TInstance> FileImage(const LoadItem& request, const std::shared_ptr<IImageItem>& image);
-    // The image gives its place to the one just read.
+    // Puts the image that was just read in the place of the former one.
     std::shared_ptr<TInstance> Replace(
         const LoadItem& request, const TInstance& former, const std::shared_ptr<IImageItem>& image);
     void FileDocument(const LoadItem& request, const std::shared_ptr<IDataItem>& item);
@@ -48,7 +48,7 @@ private:
         const std::shared_ptr<TLoadAction>& request, const std::shared_ptr<TInstance>& instance);
 
     void BringBack(const LoadItem& request, const std::shared_ptr<IImageItem>& image, const TInstance& known);
-    // For a series that isn't on the screen.
+    // Finds a place on the screen for a series that has none.
     void FindPlace(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series);
     void Place(const LoadItem& request, const std::shared_ptr<IImageItem>& image, TSeries& series);
 
@@ -56,5 +56,5 @@ private:
     ItemEvent m_onItemLoaded;
     std::weak_ptr<TInstance> m_toShow;
     std::shared_ptr<TLoadAction> m_toShowRequest;
-    std::set<int> m_broughtSeries; // the keys of those that came with it
+    std::set<int> m_broughtSeries; // the keys of all series that came with the request
 };

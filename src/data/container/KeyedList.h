@@ -58,9 +58,9 @@ public:
     void Delete(int index)
     {
         const ItemPtr item = Take(index);
-        Tell([&] { ItemRemoved(item, index); }); // the last: the list may go with it
+        Tell([&] { ItemRemoved(item, index); }); // last, as the list may be deleted by whoever hears of it
     }
-    // Give the former index, or -1 and no notice when it isn't here.
+    // Both answer the former index. When the item isn't here, they answer -1 and nobody is told.
     int Remove(const T& item)
     {
         const int index = IndexOf(&item);
@@ -78,13 +78,13 @@ protected:
     KeyedList() = default;
     ~KeyedList() = default;
 
-    // The notices. No lock is held meanwhile.
+    // These are called after each change, without a lock.
     virtual void ItemAdded(const ItemPtr&, int /*index*/) { }
     virtual void ItemRemoved(const ItemPtr&, int /*formerIndex*/) { }
     virtual void ItemsCleared(const Items& /*former*/) { }
-    virtual void ItemsChanged() { } // their order, or whatever an update has changed
+    virtual void ItemsChanged() { } // after a new order, or after an update
 
-    // Changes between these are told as one by ItemsChanged, if there are any. They nest.
+    // Changes between these two are told at once by ItemsChanged. Updates nest.
     void BeginUpdate()
     {
         if (m_updates++ == 0)
@@ -112,7 +112,8 @@ protected:
         }
         Tell([&] { ItemAdded(item, index); });
     }
-    // Behind all that don't come after it. The list must be in that order.
+    // The index at which the item belongs: behind all others that don't come after it. The list must be in
+    // that order already.
     template <class RankOf> int PlaceFor(const T& item, bool descending, RankOf rankOf) const
     {
         const Items items = GetReadAccess();
@@ -122,7 +123,7 @@ protected:
             items, rankOf(item), isBefore, [&](const ItemPtr& other) { return rankOf(*other); });
         return static_cast<int>(next - items.begin());
     }
-    // In the place of another, and as if it had come when that came. Tells nobody.
+    // Puts the item in the place of another one, as if it had come when that came. Nobody is told.
     void Exchange(int index, int key, const ItemPtr& item)
     {
         const std::lock_guard lock(m_mutex);
@@ -177,7 +178,7 @@ private:
     struct Entry
     {
         ItemPtr item;
-        int arrival; // grows from one to the next
+        int arrival; // a later item has a higher number
     };
 
     static void CheckIndex(int index, int count)
@@ -211,7 +212,7 @@ private:
     std::unordered_multimap<int, Entry> m_byKey;
     int m_changeCount = 0;
 
-    // Of the thread that changes the list
+    // Only the thread that changes the list uses these.
     int m_updates = 0;
-    int m_toldChanges = 0; // of m_changeCount
+    int m_toldChanges = 0; // the changes of which everybody has heard
 };

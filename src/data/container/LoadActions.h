@@ -30,12 +30,13 @@ public:
     static std::shared_ptr<TLoadAction> CreateForStudy(int key);
     static std::shared_ptr<TLoadAction> CreateForSeries(int key, int patientKey = -1);
     static std::shared_ptr<TLoadAction> CreateForInstance(int key);
-    // Asks for nothing itself: keeps the moment of requests that can only be made later.
+    // A wish asks for nothing itself. It keeps the moment for requests that can only be made later.
     static std::shared_ptr<TLoadAction> CreateWish();
     virtual ~TLoadAction() = default;
 
-    // Before it is added. The request follows from a wish of the user that has waited in the list: it counts
-    // as no newer than that, and whatever has become of the wish since holds for the request too.
+    // To be called before the request is added, when it follows from a wish of the user that has waited in
+    // the list. The request counts as no newer than the wish, and whatever has become of that since holds for
+    // it, too.
     void Follow(std::shared_ptr<TLoadAction> wish) { m_wish = std::move(wish); }
     bool HasWishOf(const TLoadAction& other) const { return &Wish() == &other.Wish(); }
     bool IsOlderThan(const TLoadAction& other) const { return Wish().m_number < other.Wish().m_number; }
@@ -56,7 +57,7 @@ public:
 
     int GetExpectedCount() const { return m_expectedCount; } // -1: unknown
     void SetExpectedCount(int count) { m_expectedCount = count; }
-    // Images from the network that were handed to the loader for it.
+    // How many images from the network were handed to the loader for this request.
     int GetRequestedCount() const { return m_requestedCount; }
     void IncrementRequested() { ++m_requestedCount; }
     int GetLoadedCount() const { return m_loadedCount; }
@@ -66,10 +67,10 @@ public:
     void IncrementFailed() { ++m_failedCount; }
     void IncrementSkipped() { ++m_skippedCount; }
 
-    // Some of what it waits for is still missing.
+    // Whether something of what the request waits for is still missing.
     bool IsPending() const;
     void Finish() { m_finished = true; }
-    // Nothing more will come for it. Never so while the number of images isn't known.
+    // Whether nothing more will come for the request. Never true while the number of images isn't known.
     bool IsDone() const { return m_expectedCount >= 0 && !IsPending(); }
 
     // The user has closed what these keys name while it was being loaded: the rest of it isn't wanted.
@@ -90,10 +91,12 @@ public:
         if (const ItemEvent event = std::exchange(Wish().m_onFirstItem, {}))
             event(item);
     }
-    // Since then the user has clicked on an image or paged through some. Main thread.
+    // Whether the user has clicked on an image, or paged through some, since the first item came. Main
+    // thread.
     bool HasUserTurned() const { return Wish().m_hasUserTurned; }
     void UserTurns() { Wish().m_hasUserTurned = Wish().m_hasBegun; }
-    // He has turned to something else in its window, which it doesn't take back. Main thread.
+    // The user has turned to something else in the window of the request, which doesn't take it back. Main
+    // thread.
     void Leave()
     {
         Wish().m_isLeft = true;
@@ -101,7 +104,7 @@ public:
         SetOnFirstItem({});
     }
     bool IsLeft() const { return Wish().m_isLeft; }
-    // What couldn't be loaded. Called once, when nothing more will come, in any thread.
+    // The event is called once, when nothing more will come, with all that couldn't be loaded. Any thread.
     struct Failure
     {
         QString fileName;
@@ -111,11 +114,11 @@ public:
     void SetOnEnd(EndEvent event);
     void AddFailure(const QString& fileName, const QString& reason);
     void TellEnd();
-    // Before it is added: the keys of the patients that may make room for what it brings. Unless set, all
-    // may.
+    // To be called before the request is added: only patients with these keys make room for what it brings.
+    // Otherwise all may.
     void SetReplaced(std::set<int> patients) { Wish().m_replaced = std::move(patients); }
     bool Replaces(int patient) const { return !Wish().m_replaced || Wish().m_replaced->contains(patient); }
-    // The number of the window in which it was asked for; -1: the first one.
+    // The number of the window in which the request was made; -1 for the first one.
     int GetWindowTag() const { return Wish().m_windowTag; }
     void SetWindowTag(int tag) { Wish().m_windowTag = tag; }
 
@@ -128,7 +131,7 @@ private:
     const TLoadAction& Wish() const { return m_wish ? *m_wish : *this; }
     TLoadAction& Wish() { return m_wish ? *m_wish : *this; }
 
-    const int m_number; // grows from one to the next
+    const int m_number; // a later request has a higher number
     std::shared_ptr<TLoadAction> m_wish;
     const QStringList m_files;
     const NodeKeys m_keys;
@@ -163,11 +166,11 @@ public:
     bool Add(const ActionPtr& action);
     void Remove(const ActionPtr& action);
     void Clear();
-    // Stops and removes what the user had asked for before.
+    // Stops and removes all requests that are older than this one.
     void DropOlder(const TLoadAction& than);
     std::vector<ActionPtr> GetAll() const;
 
-    // The first action that asks for it; null when none does.
+    // Each finds the first action that asks for what has the key; null when none does.
     ActionPtr FindBySeries(int key, int patientKey = -1) const
     {
         return FindByKey(&NodeKeys::series, {.patient = patientKey, .series = key}, false);
@@ -182,8 +185,8 @@ public:
     }
     ActionPtr FindByFileName(const QString& fileName, bool onlyPending = false) const;
     void Refuse(const NodeKeys& closed);
-    // The one that an arriving image belongs to: asked for by itself, by its series, its study or its
-    // patient, and not closed since.
+    // The action to which an arriving image belongs, because it asks for the image, its series, its study or
+    // its patient, and the user hasn't closed that since.
     ActionPtr FindForIdentifiers(const NodeKeys& keys, bool onlyPending = false) const;
 
 private:
@@ -194,11 +197,12 @@ private:
     std::vector<ActionPtr> m_actions;
 };
 
-// The one list of the program.
+// The list that the whole program shares.
 TLoadActions2& GetLoadActions();
 
-// Tells all requests that the user works on an image. Where he does, he stays when the last image has come.
+// Tells all requests that the user works on an image. He stays there when the last image of a request has
+// come.
 void UserTurnsToImage();
 
-// More of the image's series is on its way.
+// Whether further images of the series are on their way.
 bool IsBeingLoaded(const IDataItem& image);

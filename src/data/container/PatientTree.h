@@ -22,7 +22,7 @@ public:
     std::shared_ptr<TSeries> GetSeries() const { return GetParent(); }
     const std::shared_ptr<IDataItem>& GetDataItem() const { return m_item; }
 
-    // The end of the tree's recursions.
+    // An instance has nothing below it: here calls for the whole tree end.
     template <class Action> void ForEachInstance(const Action& action) { action(shared_from_this()); }
     void ParentChanged() { }
     void ClearAll() { }
@@ -67,7 +67,7 @@ public:
     // last one of the study. When nothing is left here, this series leaves the tree.
     std::shared_ptr<TSeries> SplitSeries(int first, int last);
 
-    // Others than images keep their places.
+    // Sorts the images. Other items keep their places.
     void SortByInstanceNumber(bool descending = false);
 
     // The UID of the series that its images are stored in when their pixels have changed; empty before the
@@ -94,7 +94,7 @@ private:
     void GoToLastPlace();
 
     std::shared_ptr<TSeries2SAConnection> m_connection;
-    Place m_lastPlace; // to which the user had paged when no area showed the series any more
+    Place m_lastPlace; // where the user had paged to when the series left the screen
     QString m_changedSeriesUID;
 };
 
@@ -154,11 +154,11 @@ public:
     // Listeners are not owned.
     ObserverList<IDataContainerEvents>& GetEvents() { return m_events; }
 
-    // That of the patient, or of any without one: files of two patients may bear the same UID, as an
+    // Without a patient the instance may belong to any. Files of two patients may bear the same UID, as an
     // anonymous copy and its original do. Null when there is none. From any thread.
     std::shared_ptr<TInstance> FindInstance(int instanceKey, int patientKey = -1) const;
 
-    // For the levels below.
+    // The levels below call these.
     std::shared_ptr<TPatientsList> GetRoot() { return shared_from_this(); }
     NodeKeys GetKeys() const { return {}; }
     template <class Node> void Register(Node& node)

@@ -27,7 +27,7 @@ public:
     void AddSeriesViews();
     // Gives the view's index, or -1 when the instance gets none.
     int AddInstanceView(const TInstance& instance);
-    // One that can't be shown leaves the place empty.
+    // An instance that can't be shown leaves the place empty.
     void ReplaceView(const IViewItem& former, const TInstance& instance);
 
     // All views have the same setting from now on, also those that come later.
@@ -41,7 +41,7 @@ private:
     std::weak_ptr<TSeries> m_series; // owns the connection
     ISeriesArea* m_area;
     bool m_active;
-    std::map<std::string_view, std::shared_ptr<IFilterSetting>> m_shared; // the last ones, by filter
+    std::map<std::string_view, std::shared_ptr<IFilterSetting>> m_shared; // the last setting of each filter
 };
 
 // Whether some registered view factory accepts the item. Raises when there are no factories.

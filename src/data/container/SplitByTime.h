@@ -10,7 +10,7 @@
 
 class TSeries;
 
-// As far as an image tells them.
+// When an image was made, as far as it tells that.
 struct ImageTime
 {
     QDate date;

@@ -25,7 +25,7 @@ int GetPatientKey(const TImageRecord& image);
 class TStudyTree
 {
 public:
-    // Each image once. Those of a series stay together, and so do the series of a study, in the order in
+    // Adds an image, once. Those of a series stay together, and so do the series of a study, in the order in
     // which the first of them came.
     void Add(const TImageRecord& record, const std::shared_ptr<IFullPath>& path = {});
 
@@ -48,15 +48,17 @@ private:
 
 struct StudyLoading
 {
-    // Series Instance UIDs: their images come before all others. Without any, the first series of the tree,
-    // as many as the window has places.
+    // The Series Instance UIDs of the series whose images come before all others. When there are none, these
+    // are the first series of the tree, as many as the window has places.
     QStringList firstSeries = {};
-    // What is loaded stays. Else it goes, but only when the first image is there.
+    // Images that are loaded already stay. Otherwise they are closed, but only when the first new one is
+    // there.
     bool onlyFreeAreas = false;
     int windowTag = -1; // -1: the first window
-    // In the main thread, when the first image is about to get its place: may divide the window.
+    // Called in the main thread when the first image is about to get its place. It may divide the window.
     std::function<void(const IDataItem& first)> onFirstImage = {};
-    // Asked for at that time, not now: what the user has asked for since comes before it.
+    // The moment at which the user has asked for this, when that wasn't just now. What he has asked for since
+    // is more important.
     std::shared_ptr<TLoadAction> wish = {};
 };
 
@@ -67,7 +69,7 @@ void CloseFormerPatients(IDataContainer2& container, const TLoadAction* wish = n
     const std::function<bool(const TInstance& openedFile)>& keeps = {});
 
 // The user turns to other images in the window, -1 being the first one: what he asked for before still comes,
-// but doesn't take the window back when it is there. With a request, only what is older than that.
+// but doesn't take the window back when it is there. With a request, only older ones are meant.
 void LeaveFormerRequests(int windowTag, const TLoadAction* newer = nullptr);
 
 // Main thread; returns at once. Series load side by side, the first image of each first. Nobody asks here

@@ -17,7 +17,7 @@ struct NodeKeys
 };
 
 NodeKeys KeysOf(const TDicomIdfrs& identifiers);
-// The keys with their texts.
+// Looks up the texts of the keys.
 TDicomIdfrs IdentifiersOf(const NodeKeys& keys);
 
 // The part of a node that looks up: its keys and its parent. A node keeps both after it was taken out of the
@@ -118,7 +118,7 @@ public:
             child->ForEachInstance(action);
     }
 
-    // This node hangs in another place now, so the keys of those below it have changed.
+    // Called when this node hangs in another place, as the keys of all nodes below it change, too.
     void ParentChanged()
     {
         for (const ChildPtr& child : this->GetReadAccess()) {

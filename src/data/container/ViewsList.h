@@ -21,16 +21,16 @@ public:
     // The area that is told of every change; null for none.
     void SetSeriesArea(ISeriesArea* area) { m_area = area; }
 
-    // At its place in the order; gives the index.
+    // Inserts the view at its place in the order, and answers the index.
     int AddView(int instanceKey, const ViewPtr& view);
     void ReplaceView(const IViewItem& former, int instanceKey, const ViewPtr& view);
     void DeleteView(int index) { Delete(index); }
-    // Give the former index, or -1.
+    // Both answer the former index, or -1.
     int RemoveView(const IViewItem& view) { return Remove(view); }
     int RemoveViewByKey(int instanceKey) { return RemoveByKey(instanceKey); }
     using KeyedList::Clear;
 
-    // Both are for views that are still to come; Sort puts the others in order.
+    // The order holds for views that are still to come. Sort puts the others in order.
     ViewSortType GetSortType() const { return m_sortType; }
     void SetSortType(ViewSortType type) { m_sortType = type; }
     bool GetDescending() const { return m_descending; }

@@ -16,7 +16,7 @@ public:
     bool IsDicomFactory() const override { return true; }
 };
 
-// As the user wants it.
+// How the user wants stored series to be parted.
 SeriesSplitting ConfiguredSplitting();
 
 // A step of start-up. Picture factories come before it.

@@ -18,7 +18,7 @@ public:
     FileInUse& operator=(const FileInUse&) = delete;
 
 private:
-    QString m_temporaryFile; // empty for others
+    QString m_temporaryFile; // empty when the file isn't in that folder
 };
 
 // What images and documents share. The item owns its object and reads its frames from the file as long as it
@@ -26,7 +26,7 @@ private:
 template <class Base> class TDicomItem : public TDataItemBase<Base>, public IDatasetObject
 {
 public:
-    // By reference, so that callers can read the object for the other arguments.
+    // The object is taken by reference, so that callers can read it for the other arguments.
     template <class... Arguments>
     TDicomItem(std::unique_ptr<TDicomObject>&& object, const ItemIdentity& identity, Arguments&&... arguments)
         : TDataItemBase<Base>(object->GetFileName(), identity, std::forward<Arguments>(arguments)...)
@@ -45,7 +45,7 @@ protected:
     {
         m_objects.push_back(item.m_objects.back());
         m_object = m_objects.back().get();
-        this->SetFileName(item.GetFileName()); // of an image on a share there may be a newer copy
+        this->SetFileName(item.GetFileName()); // an image on a share may have a newer local copy
         this->SetPatient(item.GetPatientName(), item.GetPatientID());
         this->SetStudyDate(item.GetStudyDate());
     }
@@ -89,11 +89,11 @@ protected:
     TAcquisitionStatus LoadFrame(int frame, PixelBlockPtr& pixels) override;
 
 private:
-    void MakeDecoder(); // for the present object
+    void MakeDecoder();
 
     std::vector<std::unique_ptr<TFrameDecoder>> m_decoders; // one for each object that it ever had
     std::atomic<TFrameDecoder*> m_decoder;
-    // Read once: the data set may be asked in another thread at any time.
+    // These are read once, as another thread may ask for them while the data set changes.
     const std::vector<FrameFacts> m_frameFacts; // one for all frames when they don't differ
     const QString m_modality;
     const QString m_frameOfReferenceUID;

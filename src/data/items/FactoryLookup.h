@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-// For factories: the file is of their kind, but can't be read.
+// Called by factories when a file is of their kind, but can't be read.
 void RefuseItem(const ItemSource& source, const QString& factory, const QString& reason);
 
 // Asks the registered factories for an item, first the one that made the last item: files of one kind come

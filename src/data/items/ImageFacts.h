@@ -12,11 +12,12 @@ struct SeriesSplitting
     bool singleAngiograms = false;
     bool singleFluoroscopy = false;
     bool keepMRLocalizers = false;   // with the other images of the series
-    bool byXBoneEcho = false;        // MR of that sequence, by echo
-    bool byTemporalPosition = false; // MR
+    bool byXBoneEcho = false;        // series of that MR sequence are parted by echo
+    bool byTemporalPosition = false; // series of MR images
 };
 
-// Of such images each one is a displayed series. Radiographs and mammograms always are.
+// Whether each image of that modality is shown as a series of its own, as radiographs and mammograms always
+// are.
 bool IsShownAlone(const QString& modality, const SeriesSplitting& rules);
 
 // The key of the displayed series: the Series Instance UID with what parts it from others of the same stored

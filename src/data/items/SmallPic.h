@@ -25,5 +25,5 @@ private:
 
 // A sheet with a folded corner and a coloured label, for files that have no picture of their own.
 QImage PaintDocument(const QString& label, QRgb colour);
-// Of images that can't be shown.
+// The thumbnail of images that can't be shown.
 QImage GetFailurePicture();

@@ -19,7 +19,7 @@ struct BasicCode
     QString meaning{};
 
     bool IsEmpty() const { return value.isEmpty() && meaning.isEmpty(); }
-    // Of the standard's own scheme.
+    // Whether this is a code of the standard's own scheme.
     bool IsDicom(QLatin1String code) const { return value == code && scheme == QLatin1String("DCM"); }
 };
 
@@ -72,7 +72,7 @@ struct ContentItem
     std::vector<QPointF> points{};  // of spatial coordinates, in image points
     QString sopClassUID{};          // of the object that it refers to
     QString sopInstanceUID{};
-    bool hasPresentationState = false; // the image is to be shown with
+    bool hasPresentationState = false; // the image is to be shown with a presentation state
 
     std::vector<int> position{};    // of the item that a reference stands for, level by level
     int referencedNumber = 0;       // its number; 0 when there is none
@@ -113,5 +113,5 @@ struct SRDocument
 
 // Never raises: what is there of a damaged report is worth reading.
 SRDocument ReadReport(const TDataset& data, bool isWhole = true);
-// The same from a loaded report.
+// Reads a report that is loaded.
 SRDocument ReadReport(IDataItem& item);

@@ -195,7 +195,7 @@ QString ShowLink(const ContentItem& item, ValueForm)
               .arg(item.referencedNumber);
 }
 
-// In the order of the types.
+// The rows stand in the order of ValueType.
 constexpr ValueTypeRow kRows[] = {
     {"", "Unknown Value Type", [](const TDataset&, ContentItem&) { return false; }, ShowUnknown},
     {"TEXT", "Text", ReadText, ShowText},

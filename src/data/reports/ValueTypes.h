@@ -11,16 +11,16 @@ struct ValueForm
 
 struct ValueTypeRow
 {
-    const char* term; // in the object
+    const char* term; // as objects name the type
     const char* name; // as the user reads it
     // False when this program can't understand the value. Many makers leave one empty: that is no fault.
     bool (*read)(const TDataset& data, ContentItem& item);
-    // As HTML; empty for a value that its maker left empty.
+    // Gives the value as HTML; empty when its maker left it empty.
     QString (*show)(const ContentItem& item, ValueForm form);
 };
 
 const ValueTypeRow& GetRow(ValueType type);
-// Unknown for terms that came later to the standard.
+// ValueType::Unknown for terms that came later to the standard.
 ValueType ToValueType(const QString& term);
 
 // The first item of the sequence; an empty code without one.

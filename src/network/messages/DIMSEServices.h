@@ -18,7 +18,7 @@ class TDIMSEServices : public TDULProtocol
 public:
     using TDULProtocol::TDULProtocol;
 
-    // 1 at first. Numbers come back after 65535.
+    // The numbers begin at 1, and begin again after 65535.
     std::uint16_t GetNextMessageID();
 
     // Adds a context to what the association will ask for: ServiceNormal, or ContextError when no syntax is
@@ -26,7 +26,7 @@ public:
     Condition RequestServiceClass(const QString& sopClassUID, const QStringList& transferSyntaxes,
         ContextRole role = ContextRole::Default);
 
-    // Normal when it was sent.
+    // Answers Normal when the command was sent.
     Condition SendCommand(std::uint8_t contextID, TDimseMessage& message);
 
     // Called after each piece; false ends the sending.
@@ -41,7 +41,7 @@ public:
         std::uint8_t contextID = 0;
     };
     ReceivedCommand ReceiveCommand(const QDeadlineTimer& limit = QDeadlineTimer::Forever);
-    // Also one that its context doesn't permit, or on a context that was not accepted.
+    // Receives commands, too, that their context doesn't permit, or whose context was not accepted.
     ReceivedCommand ReceiveAnyCommand(const QDeadlineTimer& limit = QDeadlineTimer::Forever);
 
     struct ReceivedDataSet

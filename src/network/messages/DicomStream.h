@@ -15,8 +15,8 @@ struct DatasetIdentity
     QString transferSyntaxUID;
 };
 
-// Keeps them in memory up to a limit, then in a temporary file that goes with the stream. With an identity
-// this is a complete DICOM file; positions are those in the data set all the same.
+// The bytes lie in memory up to a limit, then in a temporary file that is deleted with the stream. With an
+// identity this is a complete DICOM file; positions are those in the data set all the same.
 class TDicomStream : public QIODevice
 {
 public:
@@ -44,6 +44,6 @@ private:
     qint64 m_headerSize = 0;
 };
 
-// The data set alone, without preamble and meta group, as it goes over the network.
+// Writes the data set alone, without preamble and meta group, as it goes over the network.
 void WriteDataset(TDataset& dataset, const QString& transferSyntax, QIODevice& stream,
     const DicomWriteOptions& options = {});

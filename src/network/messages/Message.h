@@ -19,7 +19,7 @@ enum class CommandField : std::uint16_t
     CancelRequest = 0x0FFF
 };
 
-// Of a response, which has the field of its request and this bit.
+// The field of a response is that of its request with this bit.
 inline constexpr std::uint16_t kResponseBit = 0x8000;
 constexpr CommandField ResponseTo(CommandField request)
 {
@@ -34,14 +34,14 @@ class TDimseMessage
 {
 public:
     explicit TDimseMessage(CommandField field);
-    // As received. Raises EDicomException for bytes that are no command.
+    // Reads a received command. Raises EDicomException for bytes that are none.
     explicit TDimseMessage(const QByteArray& bytes);
 
     CommandField GetField() const { return CommandField(Command().GetInt(tag::CommandField)); }
     bool IsResponse() const { return (std::uint16_t(GetField()) & kResponseBit) != 0; }
     std::optional<std::uint16_t> GetStatus() const; // nothing when the peer sent none
 
-    // A data set follows.
+    // Whether a data set follows the command.
     bool HasDataSet() const;
     void AnnounceDataSet() { Command().SetInt(tag::CommandDataSetType, 0); }
 

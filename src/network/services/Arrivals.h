@@ -6,7 +6,7 @@
 #include <QSet>
 #include <QStringList>
 
-// Watches as long as it lives. Any thread.
+// Notes what arrives as long as the object lives. Any thread.
 class TArrivals
 {
 public:
@@ -25,7 +25,7 @@ public:
     QString GetFault(const QStringList& studyInstanceUIDs) const;
     bool IsDiskFull() const; // nothing more can be stored
 
-    // For the receiver.
+    // The receiver calls these.
     static void TellPort(int port);
     static void TellCaller();
     static void TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID);

@@ -7,9 +7,9 @@ void OpenAssociation(TDIMSEServices& services);
 
 // Why the node has rejected the association, and what the user can do.
 QString RejectionText(const TAssociateServiceParameters& parameters);
-// For a node that takes the connection but not the first request.
+// What the user reads when a node takes the connection, but doesn't answer the first request.
 QString StrangerText(const TAssociateServiceParameters& parameters);
 QString SilenceText(const TAssociateServiceParameters& parameters);
 
-// Ends it in the good way between two messages, else by an abort. Never raises.
+// Releases the association between two messages, and aborts it otherwise. Never raises.
 void CloseAssociation(TDIMSEServices& services, bool isBetweenMessages) noexcept;

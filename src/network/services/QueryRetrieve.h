@@ -10,7 +10,7 @@
 
 class TDataset;
 
-// By what a node finds its studies: by their patients, or by themselves.
+// Nodes find their studies by their patients, or by themselves.
 enum class QueryModel
 {
     PatientRoot,
@@ -34,8 +34,8 @@ struct MoveCounts
     }
 };
 
-// Both wait, so call them in a thread of their own; a stop ends them at once. What goes wrong raises EAbort
-// with a text for the user.
+// Both functions below wait, so call them in a thread of their own; a stop ends them at once. What goes wrong
+// raises EAbort with a text for the user.
 
 // The request is made when it is known whose program answers.
 using MakeRequest = std::function<std::unique_ptr<TDataset>(const DicomImplementation& peer)>;

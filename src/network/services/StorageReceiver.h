@@ -21,11 +21,11 @@ struct ReceiverSettings
     int maxConnections = 0; // at the same time
     int maxDiskUsage = 0;   // percent: fuller disks take no more images
     bool acceptAllSOPClasses = false;
-    QStringList sopClasses; // of images that are taken; none: all that are known
+    QStringList sopClasses; // the classes of images that are taken; none: all that are known
     // The first of these that a sender offers is used; none: the uncompressed ones.
     QStringList transferSyntaxes;
-    QString temporaryFolder; // of images that are on their way; only the user should be able to read it
-    QString imageFolder;     // where they come to: its disk counts too
+    QString temporaryFolder; // holds images that are on their way; only the user should be able to read it
+    QString imageFolder;     // where the images are stored: the disk of this folder counts, too
 };
 
 // An image as it came in.
@@ -85,6 +85,7 @@ private:
 
     const StoreImage m_store;
     int m_port = 0;
-    std::vector<std::unique_ptr<Connection>> m_connections; // of the listening thread while it runs
+    // Only the listening thread uses them while it runs.
+    std::vector<std::unique_ptr<Connection>> m_connections;
     std::jthread m_listener;
 };

@@ -35,7 +35,7 @@ enum class StoreOutcome
 // Where a file lies on a patient medium, as in "0\2\I000001A": images of one folder share one there.
 QString MediumFileName(int folder, int index);
 
-// Used by one thread at a time. What jobs and lists show of it stands beside the files.
+// Used by one thread at a time. Patient, date and time are only there to be shown in lists of jobs.
 class TStoreImages
 {
 public:

@@ -20,8 +20,8 @@ private:
     void RequestContexts();
     QString CheckContexts() const;
     void Report(int index, StoreOutcome outcome, const QString& error = {}) const;
-    // In the stored transfer syntax, or in one that its data set can be written in; null when the node takes
-    // none.
+    // The context of the stored transfer syntax, or of one in which the data set can be written anew; null
+    // when the node takes none.
     const PresentationContext* FindContext(int index) const;
     std::unique_ptr<OpenedImage> Open(int index, const QString& transferSyntax) const;
     void OpenNext(int index);
@@ -32,5 +32,5 @@ private:
     const QString m_place; // "host Port 104", for texts
     TDIMSEServices m_services;
     bool m_isBetweenMessages = true;
-    std::unique_ptr<OpenedImage> m_next; // after the last one sent
+    std::unique_ptr<OpenedImage> m_next; // is opened while the node stores the image before it
 };

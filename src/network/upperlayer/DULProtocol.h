@@ -20,25 +20,27 @@ public:
     TDULProtocol(const TDULProtocol&) = delete;
     TDULProtocol& operator=(const TDULProtocol&) = delete;
 
-    // What is asked for, and what was agreed on.
+    // What this side asks for, and what both sides have agreed on.
     TAssociateServiceParameters& Parameters() { return m_parameters; }
     const TAssociateServiceParameters& Parameters() const { return m_parameters; }
 
-    // A readable transcript of all that is sent and received, and of what goes wrong, in this thread.
+    // The function gets a readable transcript of all that is sent and received, and of what goes wrong, in
+    // the thread of the call.
     void SetOnTrace(std::function<void(const QString& association, const QString& line)> onTrace);
 
     // Opens an association by the parameters. Normal when the peer has accepted, ReadTimeout when it has
     // taken the connection but doesn't answer.
     Condition RequestAssociation();
-    // ReleaseConfirmed is the good end.
+    // Answers ReleaseConfirmed when the association has ended well.
     Condition ReleaseAssociation();
     void AbortAssociation();
     // Closes the connection, whatever its state.
     void DropAssociation();
     bool IsEstablished() const { return m_state == ProtocolState::Established; }
 
-    // The other side of the same: takes a connection over, reads the peer's request into the parameters, and
-    // answers it. Each requested context must have its result by then.
+    // These open an association that the peer asks for. ReceiveRequest takes a connection over and reads the
+    // request into the parameters. Each requested context must have its result before the request is
+    // accepted.
     Condition ReceiveRequest(qintptr socket, const QDeadlineTimer& limit);
     Condition AcceptRequest();
     Condition RejectRequest(const AssociationRejection& rejection);
@@ -46,7 +48,8 @@ public:
     QString GetPeerAddress() const { return m_transport.GetPeerAddress(); }
 
 protected:
-    // In as many PDUs as the peer's maximum asks for; the last one is marked as the piece is.
+    // Writes the piece in as many PDUs as the peer's maximum asks for. Only the last one is marked as the
+    // last, if the piece is.
     Condition WritePDV(const PDV& pdv);
     // Takes the next PDU: DataArrived, PeerRequestedRelease, PeerAborted... or ReadTimeout after the limit.
     Condition ReadPDU(const QDeadlineTimer& limit);
@@ -55,7 +58,7 @@ protected:
     std::chrono::seconds GetTimeout() const { return m_timeout; }
     std::uint32_t GetFragmentSize() const { return FragmentSize(m_parameters.peerMaximumPDU); }
 
-    // Puts it into the transcript, and answers the same.
+    // Puts the condition into the transcript, and answers it.
     Condition Report(Condition condition, const ConditionArguments& arguments = {}) const;
     bool IsTraced() const { return m_onTrace != nullptr; }
     void Trace(const QStringList& lines) const;

@@ -19,7 +19,7 @@ enum class PDUType : std::uint8_t
     Abort = 7
 };
 
-// A PDU that breaks the rules: a peer's, or one that can't be built.
+// Raised for a received PDU that breaks the rules, and for one that can't be built by them.
 class EPDUException : public Exception
 {
 public:
@@ -38,7 +38,7 @@ struct PDUHead
     static constexpr int kSize = 6;
 
     std::uint8_t type = 0;
-    std::uint32_t length = 0; // of what follows
+    std::uint32_t length = 0; // the length of what follows
 };
 PDUHead ParsePDUHead(const std::array<char, PDUHead::kSize>& bytes);
 
@@ -67,14 +67,14 @@ AssociatePDU MakeAssociateRequest(const TAssociateServiceParameters& parameters)
 AssociatePDU MakeAssociateAccept(const TAssociateServiceParameters& parameters);
 // Raises EPDUException for titles and UIDs of a wrong length.
 QByteArray BuildAssociate(const AssociatePDU& pdu);
-// Takes what follows the head. Raises EPDUException for a length that leads outside.
+// The body is what follows the head. Raises EPDUException for a length that leads outside.
 AssociatePDU ParseAssociate(PDUType type, QByteArrayView body);
 
-// What the peer's answer changes, and what its request says.
+// These put the peer's answer, or its request, into the parameters.
 void TakeAssociateAccept(const AssociatePDU& pdu, TAssociateServiceParameters& parameters);
 void TakeAssociateRequest(const AssociatePDU& pdu, TAssociateServiceParameters& parameters);
 
-// Rejection, release and abort.
+// Builds a rejection, a release or an abort.
 QByteArray BuildShortPDU(
     PDUType type, std::uint8_t result = 0, std::uint8_t source = 0, std::uint8_t reason = 0);
 AssociationRejection ParseRejection(QByteArrayView body);
@@ -88,7 +88,7 @@ struct PDV
     QByteArrayView bytes;
 };
 
-// What stands before the bytes of a PDU with one piece.
+// The bytes that stand before the only piece of a PDU.
 QByteArray BuildDataHead(const PDV& pdv);
 // The pieces in a PDU, which must stay as long as they are used. Raises EPDUException when their lengths
 // don't add up; its last argument is the number of those before the fault.

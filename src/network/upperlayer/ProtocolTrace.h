@@ -7,7 +7,7 @@ class QIODevice;
 class TDataset;
 
 QString TraceTitle(const QString& title);
-// The lines in a box.
+// Draws a box around the lines.
 QStringList TraceBox(const QString& title, const QStringList& lines);
 
 QStringList DescribeAssociate(const AssociatePDU& pdu);

@@ -21,7 +21,7 @@ enum class ProtocolState : std::uint8_t
     AwaitingClose = 13
 };
 
-// In the order of the standard's tables.
+// The events stand in the order of the standard's tables.
 enum class ProtocolEvent : std::uint8_t
 {
     AssociateRequest,
@@ -45,7 +45,7 @@ enum class ProtocolEvent : std::uint8_t
     InvalidReceived
 };
 
-// By their names in the standard. ReleaseTimeout is our own.
+// The actions have their names in the standard. ReleaseTimeout is our own.
 // clang-format off
 enum class ProtocolAction : std::uint8_t
 {

@@ -16,7 +16,7 @@ class TTransport
 public:
     TTransport(std::chrono::milliseconds silence, std::stop_token stop);
 
-    // Normal, UnknownHost or InitializationError.
+    // Answers Normal, UnknownHost or InitializationError.
     Condition Connect(const QString& host, std::uint16_t port);
     // Takes over a connection that a server has accepted.
     bool Attach(qintptr descriptor);
@@ -27,7 +27,7 @@ public:
 
     // Reads all bytes. ReadTimeout when the first one doesn't come within the limit.
     Condition Read(char* target, qint64 size, const QDeadlineTimer& limit);
-    // Both are sent in one go. A peer that takes them at once gets them also after a stop.
+    // Head and bytes are sent in one go. After a stop the peer still gets them if it takes them at once.
     Condition Write(const QByteArray& head, QByteArrayView bytes = {});
 
     // No wait for data lasts longer than this, until it is set again.
@@ -40,7 +40,7 @@ public:
 private:
     void SetOptions();
     void AcknowledgeAtOnce();
-    // False when the wait is to end: stopped, closed, or after the limit.
+    // False when there is nothing to wait for: after a stop or the limit, or when the connection is closed.
     bool WaitForData(const QDeadlineTimer& limit);
 
     const std::chrono::milliseconds m_silence;

@@ -18,7 +18,7 @@ public:
         SourceImage& source, const QString& transferSyntax, int quality, const std::stop_token& stop = {});
 
     const QString& Syntax() const { return m_syntax; }
-    // Of the written frames when they are decoded.
+    // Describes the written frames as they are when somebody decodes them.
     const PixelDescription& Layout() const { return m_layout; }
 
     // The samples of JPEG 2000 pictures take all bits, not just those stored.
@@ -42,9 +42,9 @@ private:
     QString m_syntax;
     FrameCodec m_codec;
     int m_quality;
-    std::stop_token m_stop;  // of the private compression, the slowest one
-    int m_jpegBits = 0;      // of a sample of lossy JPEG, else 0
-    SampleMapping m_mapping; // to such samples
+    std::stop_token m_stop;  // only the private compression looks at it, which is the slowest one
+    int m_jpegBits = 0;      // how many bits a sample of lossy JPEG has; 0 for other syntaxes
+    SampleMapping m_mapping; // from stored values to samples of lossy JPEG
     int m_predictor = 1;
     bool m_usesWholeWords = false;
     PixelDescription m_layout;

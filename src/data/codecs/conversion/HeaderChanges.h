@@ -5,13 +5,13 @@
 #include "foundation/dicom/Dataset.h"
 #include "interfaces/PixelDescription.h"
 
-// Changes a value that is there.
+// Changes a value only if the header has it.
 void SetWhenPresent(TDataset& header, DicomTag tag, std::int64_t value);
 
 // The image becomes a new one that tells what happened to it.
 void MarkAsLossy(TDataset& header, const QString& method);
-// How much smaller the frames of such an image became. The header keeps its length, so that it can be written
-// again when the frames are there.
+// Tells how much smaller the frames of a lossy image became. The header keeps its length, so that it can be
+// written again when the frames are there.
 void SetCompressionRatio(TDataset& header, double ratio);
 
 // Losses leave noise around the padding. It becomes padding too, up to half the way to the values of the

@@ -22,9 +22,9 @@ struct SampleMapping
     double Step() const { return static_cast<double>(highest - lowest) / static_cast<double>(targetHighest); }
 };
 
-// Of all values that can be stored in so many bits.
+// Maps all values that can be stored in so many bits.
 SampleMapping MapDeclaredRange(int bits, bool isSigned, int targetBits);
-// Of the values in use, which keep their steps when the target holds as many.
+// Maps the values in use only. They keep their steps when the target holds as many.
 SampleMapping MapUsedRange(const PixelRange& used, int targetBits);
 
 // Halves go to the even neighbour.
@@ -48,5 +48,6 @@ UsedValues FindUsedValues(
 void ReduceFrameBits(std::span<std::uint8_t> frame, const PixelDescription& layout,
     const SampleMapping& mapping, int targetBits);
 
-// The values of all samples in the lowest bits of their words, without what other programs keep above.
+// Leaves only the value of each sample, in the lowest bits of its word. What other programs keep above it
+// goes.
 void CleanSamples(std::span<std::uint8_t> frame, const PixelDescription& layout);

@@ -17,7 +17,7 @@ public:
     bool IsEncapsulated() const { return m_object.IsEncapsulated(); }
     bool HasWords() const { return m_layout.bitsAllocated > 8 || m_vr == VR::OW; }
     int FrameCount() const { return m_frameCount; }
-    const PixelDescription& Layout() const { return m_layout; } // of what ReadFrame gives
+    const PixelDescription& Layout() const { return m_layout; } // describes the frames that ReadFrame gives
 
     // May be called by several threads at once.
     PixelBlockPtr ReadFrame(int index, int threads) const;
@@ -37,5 +37,5 @@ private:
     VR m_vr = VR::OW;
     int m_frameCount = 1;
     PixelDescription m_layout;
-    PixelDescription m_decodedLayout; // the same with what decoders must know of the colours
+    PixelDescription m_decodedLayout; // as m_layout, with what decoders must know of the colours
 };

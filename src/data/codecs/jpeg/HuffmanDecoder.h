@@ -119,7 +119,7 @@ public:
     BitReader Open();
     // Passes the restart marker with that number, raises when another one or none stands there.
     void PassRestart(int number);
-    // Of the marker that ends the bytes opened last.
+    // The place of the marker that ends the bytes opened last.
     std::size_t Position() const { return m_position; }
 
 private:

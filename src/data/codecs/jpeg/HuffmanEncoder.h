@@ -28,12 +28,12 @@ public:
     // The frame header, before it for colour the mark that there is no colour transform.
     void WriteFrame(std::uint8_t marker, const PixelDescription& layout);
     void WriteHuffmanTable(int classAndNumber, const HuffmanSpec& spec);
-    // All components in one scan with the first tables.
+    // Begins a scan of all components, which use the first tables.
     void WriteScan(int components, int first, int last);
 
     // Makes room for so many codes with their numbers.
     void Reserve(std::size_t codes);
-    // Up to 32 bits.
+    // Writes up to 32 bits.
     void Put(std::uint32_t bits, int count)
     {
         m_window = m_window << count | bits;

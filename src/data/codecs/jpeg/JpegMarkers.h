@@ -97,7 +97,7 @@ struct JpegTables
     bool hasJfif = false;
     int adobeTransform = -1; // 0: no transform, 1: YCbCr, 2: YCCK; -1 without the segment
 
-    // Other segments are passed over.
+    // Takes what a segment sets up. Segments that set up nothing are passed over.
     void Read(std::uint8_t marker, ByteSpan payload);
 };
 
