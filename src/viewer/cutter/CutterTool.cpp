@@ -2,6 +2,7 @@
 
 #include "data/container/PatientTree.h"
 #include "data/items/DicomItems.h"
+#include "data/items/UnsavedScans.h"
 #include "filters/measurements/MeasurementCommands.h"
 #include "filters/measurements/Shutter.h"
 #include "filters/transform/TransformationSetting.h"
@@ -94,6 +95,17 @@ void Show(const TInstance& instance, ISeriesArea* area, const Settings& settings
     connection->GetSeriesArea()->ShowView(0);
 }
 
+// A scan comes back after a kill, and so does the cut that may have taken its place. What a killed program
+// leaves of others goes at a later start.
+QString NewFileFor(const IDataItem& source)
+{
+    if (const QString database = DatabaseOfScan(source.GetFileName()); !database.isEmpty())
+        return NewUnsavedScan(database, OriginOfScan(source.GetFileName()));
+    const QString folder = DataPath(kTempFolder);
+    QDir().mkpath(folder);
+    return folder + u'/' + NewDicomUID() + QStringLiteral(".~dcm");
+}
+
 // Whether the cut may take the place of its source, which only a scan allows that isn't stored yet.
 bool MayReplace(const IDataItem& item)
 {
@@ -125,10 +137,7 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     if (!image || rounded.isEmpty())
         return;
     const QRect part = PartToCut(rounded, {image->GetWidth(), image->GetHeight()});
-    const QString folder = DataPath(kTempFolder); // what a crash leaves there goes at a later start
-    QDir().mkpath(folder);
-    const QString fileName = folder + u'/' + NewDicomUID() + QStringLiteral(".~dcm");
-
+    const QString fileName = NewFileFor(*image);
     const bool isMade =
         Supports<IMadePicture>(image) != nullptr; // it has no file, and its tile moves with others
     const bool isShown = image->GetLoaded() || isMade;

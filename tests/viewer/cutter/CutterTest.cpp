@@ -5,6 +5,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"
+#include "data/items/UnsavedScans.h"
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/overlay/OverlayPlanes.h"
 #include "foundation/dicom/DicomObject.h"
@@ -171,7 +172,8 @@ TEST_F(Cutter, TakesThePlaceOfAScan)
     const ScopedService<IViewFactory> views(std::make_shared<TDicomViewFactory>());
     const auto container = std::make_shared<TDataContainer2>();
     const ScopedService<IDataContainer2> registered(container);
-    const QString scan = m_folder.filePath("scan.dcm");
+    const QString scan = NewUnsavedScan("its.gdb");
+    const auto end = qScopeGuard(LeaveUnsavedScans);
     ASSERT_TRUE(QFile::copy(PydicomFile("CT_small.dcm"), scan));
     container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
     const auto images = [&] { return container->SelectInstances([](const TInstance&) { return true; }); };
@@ -191,6 +193,7 @@ TEST_F(Cutter, TakesThePlaceOfAScan)
         EXPECT_EQ(left != source, choice == 1);
         EXPECT_EQ(left->GetWidth(), choice == 1 ? kPart.width() : 128);
         EXPECT_TRUE(QFile::exists(left->GetFileName()));
+        EXPECT_EQ(DatabaseOfScan(left->GetFileName()), "its.gdb") << "a kill loses neither";
         EXPECT_EQ(QFile::exists(scan), choice == 0);
         view->InitDestroy();
     }
