@@ -49,7 +49,7 @@ void AskUser(IDataItem& item, ImportDialog dialog)
         throw EImportCancelled(QStringLiteral("Import aborted by user."));
 }
 
-// With all that the user did to the image; null when the image was never on the screen.
+// The view has all that the user did to the image; null when the image was never on the screen.
 std::shared_ptr<IViewItem> FindOrMakeView(const std::shared_ptr<IDataItem>& item)
 {
     if (auto view = FindView(*item))
@@ -164,7 +164,8 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
     bool isSame = CompareWithStored(image, storedFile) == KnownImage::Same;
     for (const auto& element : overrides) {
         const DicomTag tag = element->GetTag();
-        const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth; // among the view settings
+        // The window is compared with the view settings.
+        const bool isWindow = tag == tag::WindowCenter || tag == tag::WindowWidth;
         isSame = isSame && (isWindow || stored.Data().GetString(tag) == element->GetAsString().trimmed());
     }
     if (!isSame)
@@ -189,7 +190,7 @@ std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QStr
     return patient.GetIdentity() == known ? std::nullopt : std::optional(patient);
 }
 
-// A row that the acquisition has written already follows the image.
+// A row that the acquisition has written already gets the UID of the stored image.
 void WriteJournal(const IDataItem& item, const QString& storedFile)
 {
     try {
@@ -340,7 +341,7 @@ QString TDatabaseImporter::Store(const IDataItem& item, const Content& content, 
             m_waitForUser(item);
         RequireUnchanged(item, content.changed);
     } catch (const std::exception&) {
-        // Another try begins anew; it would make a second image of a changed one.
+        // Another try stores the image once more, and a changed one gets a new UID: there would be two.
         if (isNew && GetApplication()->GetDatabaseFile() == database)
             GetDataBase()->DeleteInstance({.sopInstanceUID = result.sopInstanceUID}, false);
         throw;

@@ -24,7 +24,7 @@ public:
     explicit TDatabaseImporter(ImportDialog dialog = ImportDialog::None, WaitForUser waitForUser = {});
 
     QString Import(const std::shared_ptr<IDataItem>& item) override;
-    // What the user did to an image after the last one was stored, which is the same.
+    // What the user did to the image that was stored last since then.
     FilterSettings ChangesSince(const IViewItem& view) const;
 
 private:

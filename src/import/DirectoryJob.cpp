@@ -22,7 +22,7 @@
 namespace {
 
 constexpr std::int64_t kLeastSpace = 200 << 20;     // an import ends before less is left
-constexpr std::int64_t kUsualReserve = 250'000'000; // of which a scan warns
+constexpr std::int64_t kUsualReserve = 250'000'000; // a scan warns when less would be left
 
 QString LogFile()
 {

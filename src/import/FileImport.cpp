@@ -48,7 +48,8 @@ TImageKeys StudyOf(const TDicomIdfrs& identifiers)
     return {.patient = identifiers.GetPatient(), .studyInstanceUID = identifiers.GetStudyInstanceUID()};
 }
 
-// Of the window, else of the only patient that is loaded: reports and documents are on no screen.
+// The study that the window shows, else that of the only patient who is loaded: reports and documents are on
+// no screen.
 TImageKeys FindShownStudy(int windowTag)
 {
     const auto windows = GetViewerWindows();
@@ -124,10 +125,10 @@ struct TFileImport::Run
 
     FileImportRequest request;
     const QString database = GetApplication()->GetDatabaseFile(); // the user may turn to another one
-    std::optional<Target> target;                                 // of pictures and documents
+    std::optional<Target> target;                                 // to which pictures and documents come
     std::vector<File> files;
     std::vector<FileImportFailure> failures;
-    QStringList firstPages; // files with further ones
+    QStringList firstPages; // files of which only the first page is shown
     std::optional<TProgress> progress;
 };
 
@@ -150,7 +151,7 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         } else {
             QString object;
             try {
-                // The user's own file may go as soon as this one is open.
+                // The user's own file may be deleted as soon as its copy is open.
                 object = NewUnsavedScan(database, DataItemOption::TemporaryCopy);
                 ConvertToDicom(source, target->patient, object, target->study);
                 files.push_back({.name = object, .given = source, .options = DataItemOption::TemporaryCopy});

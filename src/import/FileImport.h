@@ -53,5 +53,5 @@ private:
 
 // What the user reads of files that failed; empty without any.
 QString ReportFailures(std::vector<FileImportFailure> failures);
-// Shows it. Any thread, which doesn't wait for the user.
+// Shows that text to the user. Any thread, which doesn't wait for him.
 void TellFailures(const std::vector<FileImportFailure>& failures);

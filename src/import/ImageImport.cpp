@@ -61,7 +61,7 @@ std::optional<LoadItem> MakeReplacement(const std::shared_ptr<IDataItem>& item, 
         .replaced = item};
 }
 
-// With what the user does until the stored image takes its place.
+// What the user does until the stored image takes the place of the item is stored, too.
 void StoreOne(TDatabaseImporter& importer, const std::shared_ptr<IDataItem>& item)
 {
     const QString file = importer.Import(item);
@@ -103,7 +103,7 @@ bool IsInUse(const IDataItem& item)
 bool CanBeSaved(const CommandContext& context)
 {
     const auto item = context.view ? context.view->GetDataItem() : nullptr;
-    return item && !item->GetLoaded() && !Supports<IMadePicture>(item); // those have no file
+    return item && !item->GetLoaded() && !Supports<IMadePicture>(item); // made pictures have no file
 }
 
 }
@@ -248,7 +248,7 @@ void RegisterImport()
             .category = "ImportExport",
             .caption = text::ImportPictures,
             .icon = "document-import",
-            // Only the file of settings can enable it.
+            // Only the file of settings can enable this command.
             .run = GUIConfig().RawImageAutoImportEnabled
                 ? [](const CommandContext& context) { ImportPictureFolder(context.window); }
                 : std::function<void(const CommandContext&)>()},

@@ -16,10 +16,10 @@ public:
     void ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile) override;
     void Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd) override;
 
-    // Stores them in the background. The stored images then take their places on the screen; those that can't
-    // be stored stay, and a message tells why.
+    // Stores the images in the background. The stored ones then take their places on the screen; those that
+    // can't be stored stay, and a message tells why.
     void Save(const std::vector<std::shared_ptr<IDataItem>>& items);
-    // The same for a thread that waits for it; answers what couldn't be stored.
+    // The same for a thread that waits until all are stored; answers what couldn't be.
     std::vector<FileImportFailure> Store(
         const std::vector<std::shared_ptr<IDataItem>>& items, const std::stop_token& stop);
 

@@ -21,7 +21,8 @@
 
 namespace {
 
-// Where they are, and where they are looked for when the image is elsewhere. None when that is one place.
+// The companion files that have to move with the image: where they are, and where they are looked for when it
+// is elsewhere.
 std::vector<std::pair<QString, QString>> MovingCompanions(
     const QString& imagePath, const ImageDatabase& database)
 {

@@ -46,7 +46,7 @@ bool IsStudyLoaded(const QString& studyInstanceUID);
 // Before an image leaves the picture folder: its measurements and view settings stay there, at the place
 // where they are looked for from then on. Images of older layouts had them elsewhere. Raises EInOutError.
 void KeepCompanions(const QString& imagePath, const ImageDatabase& database);
-// After it left: what lay beside it then is of no use.
+// To be called when the image has left: then what still lies beside its former place is of no use.
 void RemoveOldCompanions(const QString& imagePath, const ImageDatabase& database);
 
 // Whether the copy holds the same bytes, on the disk and not only in memory.

@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int kLongestLabel = 32; // that a disc can have
+constexpr int kLongestLabel = 32; // characters of the label of a disc
 
 // Machines without a network have a number too.
 QString OwnMachine()

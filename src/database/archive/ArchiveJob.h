@@ -56,16 +56,16 @@ QString GetNextMediumLabel(const ImageDatabase& database);
 void StoreJob(ArchiveJob& job, const ImageDatabase& database, const QString& archiveMainDir);
 void UpdateJob(const ArchiveJob& job, const IConnection& connection);
 
-// The oldest one of this workstation that isn't done.
+// The oldest job of this workstation that isn't done.
 std::optional<ArchiveJob> FindUnfinishedJob(const QString& databaseFile);
-// The labels of those of this workstation that need their folder no more.
+// The labels of the jobs of this workstation that need their folder no more.
 QStringList FindFinishedLabels(const QString& databaseFile);
 
 // The images of the job that have come just so far.
 std::vector<OldImage> FindJobImages(const QString& databaseFile, const ArchiveJob& job, ImageState state);
-// Answers how many there were.
+// Answers how many images there were.
 int MoveOn(const ArchiveJob& job, ImageState from, ImageState to, const IConnection& connection);
-// They belong to no job any more.
+// These images belong to no job any more.
 void Release(const ArchiveJob& job, const std::vector<int>& images, const IConnection& connection);
-// All images, and the job with them. Answers how many images there were.
+// Gives the job up with all its images. Answers how many these were.
 int ResetJob(ArchiveJob& job, const QString& databaseFile);

@@ -32,7 +32,8 @@
 namespace {
 
 constexpr int kBatch = 64;
-// Of an image on the disc, beside its file: rows in the archive database, entries in the disc's directories.
+// Bytes that an image needs on the disc beside its file: rows in the archive database, entries in the disc's
+// directories.
 constexpr qint64 kImageOverhead = 6 << 10;
 constexpr qint64 kDiscOverhead = 12 << 20;
 
@@ -128,7 +129,7 @@ private:
     void ReleaseMissing();
     void BuildDatabase();
     void Burn();
-    TMediaWriterExe& Writer(); // which nobody else has until the disc is read back
+    TMediaWriterExe& Writer(); // no other program gets the drive until the disc is read back
 
     void RemoveBatch(std::span<const OldImage> images);
     bool RemoveOriginal(const QString& path);
@@ -138,11 +139,11 @@ private:
     const std::stop_token& m_stop;
     ArchiveJob m_job;
     std::optional<TMediaWriterExe> m_writer;
-    qint64 m_used = 0; // of the disc
+    qint64 m_used = 0; // bytes of the disc
     bool m_isResumed = false;
     QStringList m_remaining;  // originals that can't be removed
-    int m_openStudies = 0;    // left out
-    int m_waitingStudies = 0; // likewise
+    int m_openStudies = 0;    // left out, as their images are loaded
+    int m_waitingStudies = 0; // left out, as they are still to be sent
     int m_removed = 0;
     int m_kept = 0; // images that stay, as somebody opened or changed them since
 };
@@ -199,7 +200,7 @@ void DiscRun::StartJob()
             FindOldStudies(m_task.database.file, BeforeDay(m_task.minAgeInDays), kToDisc);
         if (std::ranges::all_of(
                 studies, [&](const OldStudy& study) { return IsInUse(study.studyInstanceUID, waiting); }))
-            throw EArchiveEmpty(NothingToDo()); // it would take a number for nothing
+            throw EArchiveEmpty(NothingToDo()); // a job without images would use up the number of a disc
         m_openStudies = m_waitingStudies = 0;
         m_job.settings.useCompression = m_task.useCompression;
         m_job.settings.mediaSizeInMB = m_task.mediaSizeInMB;
@@ -215,7 +216,7 @@ void DiscRun::GiveUp()
         const int images = ResetJob(m_job, m_task.database.file);
         Report(QStringLiteral("%1 Instances reset to INSTANCESTATUS_NONE.").arg(images));
         CleanUp();
-    } catch (const Exception& error) { // the next run takes it up
+    } catch (const Exception& error) { // the next run takes the job up
         Report(QStringLiteral("Cleanup failed.. ") + error.Message(), LogLevel::Error);
     }
 }
@@ -260,7 +261,7 @@ QString DiscRun::NothingToDo() const
     return lines.join(u'\n');
 }
 
-// Its files have to stay, and so it is left out and counted.
+// The files of such a study have to stay: it is left out and counted.
 bool DiscRun::IsInUse(const QString& studyInstanceUID, const QSet<QString>& waiting)
 {
     const bool isLoaded = IsStudyLoaded(studyInstanceUID);
@@ -322,7 +323,7 @@ void DiscRun::Fill()
     Advance(ImageState::Included, ImageState::Included, ArchiveJobStatus::Filled);
 }
 
-// What a killed program had only begun to prepare goes back.
+// Images that a killed program had only begun to prepare leave the job.
 void DiscRun::TakeUpFill()
 {
     ReleaseAndRemove(FindJobImages(m_task.database.file, m_job, ImageState::Assigned));
@@ -427,7 +428,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
         }
     }
     if (!isCompressed && !CopyFileOver(original, target)) {
-        if (!IsReadable(source)) { // the others go on without it
+        if (!IsReadable(source)) { // the other images go on without this one
             Report(QStringLiteral("Skipped file \"%1\" because it can't be read.").arg(source),
                 LogLevel::Warning);
             return {image};
@@ -441,7 +442,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
                            "Archive Directory = ")
             + target);
     }
-    // By its time the original is known again before it goes.
+    // RemoveBatch compares this time, so that an original that was changed since stays.
     SetFileDateTime(target, changed);
     return {image, QFileInfo(original).size(), QFileInfo(target).size()};
 }
@@ -508,7 +509,8 @@ void DiscRun::BuildDatabase()
         try {
             CheckContent(PathOnDisc(images[i]), images[i].sopInstanceUID);
             store.StoreForArchive(PathOnDisc(images[i]));
-        } catch (const EAbort& error) { // not the image, or only a part: it stays in the picture folder
+        } catch (const EAbort& error) {
+            // The file holds another image, or a part of one: it stays in the picture folder.
             Report(QStringLiteral("Failed to add instance to ArchiveDB - ") + error.Message(),
                 LogLevel::Warning);
             refused.push_back(images[i]);
@@ -592,10 +594,11 @@ void DiscRun::RemoveOriginals()
         RemoveBatch(std::span(images).subspan(begin, std::min<std::size_t>(kBatch, images.size() - begin)));
         m_progress.ShowProgress(static_cast<qint64>(begin), static_cast<qint64>(images.size()));
     }
-    // The next run tries once more. Then the job ends without them, else no other disc would ever be made.
+    // Originals that can't be removed are tried once more by the next run. Then the job ends without them,
+    // else no other disc would ever be made.
     if (m_remaining.isEmpty() || m_isResumed) {
         Advance(ImageState::Removed, ImageState::Removed, ArchiveJobStatus::Completed);
-        TryToUpdateStatistics(m_task.database.file); // many images are of a job now, or the first ones
+        TryToUpdateStatistics(m_task.database.file); // until now few images belonged to a job, or none
     }
     if (!m_remaining.isEmpty())
         throw EArchiveRemoveFailed(
@@ -608,10 +611,10 @@ bool DiscRun::RemoveOriginal(const QString& path)
     constexpr int kMostNamed = 10;
     try {
         KeepCompanions(path, m_task.database);
-        // A new user has no folder for it yet: then Qt would take the working folder for the trash.
+        // A new user has no folder for the trash yet: then Qt would take the working folder for it.
         const bool hasTrash =
             QDir().mkpath(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
-        // Many shares have none.
+        // Many shares have no trash.
         if ((hasTrash && QFile::moveToTrash(path)) || QFile::remove(path)) {
             RemoveOldCompanions(path, m_task.database);
             return true;
@@ -634,7 +637,7 @@ void DiscRun::RemoveBatch(std::span<const OldImage> images)
         if (!isInUse.contains(image.studyInstanceUID))
             isInUse[image.studyInstanceUID] = IsInUse(image.studyInstanceUID, waiting);
 
-    std::set<int> kept; // it may be tried several times
+    std::set<int> kept; // a set: the transaction may run several times
     ChangeImages(m_task.database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
         TSqlQuery update(connection,
             "UPDATE dicinstance SET archivestatus = :state WHERE id = :id AND archivejobid = :job");

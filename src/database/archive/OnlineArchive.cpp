@@ -39,7 +39,7 @@ void Report(const QString& text, LogLevel level = LogLevel::Information)
     LogMessage({}, QStringLiteral("OnlineArchive"), text, level);
 }
 
-// One image on its way.
+// An image on its way into the archive.
 struct Transfer
 {
     OldImage image;
@@ -83,7 +83,7 @@ public:
     }
 
 private:
-    // A full disk has no room for the list. The run goes on all the same: it makes some.
+    // A full disk has no room for the list. The run goes on all the same, as it makes room.
     void Save() const
     {
         constexpr std::int64_t kRoom = 1 << 20;
@@ -135,7 +135,7 @@ private:
     std::optional<TOnlineArchiveTextLog> m_log;
 };
 
-// All databases of the workstation have their images on it.
+// Raises when the disk of the archive is away, on which all databases of the workstation have their images.
 void OnlineArchiveRun::RequireDisk() const
 {
     const QString root = ArchiveFolderOf(m_task.archive, {});
@@ -146,7 +146,7 @@ void OnlineArchiveRun::RequireDisk() const
     }
 }
 
-// Images that can't be seen may lie in one that was marked.
+// A marked archive that can't be seen now may hold images.
 bool OnlineArchiveRun::IsAnotherMissing(const QString& root)
 {
     return std::ranges::any_of(OnlineArchiveConfig().FindAllArchives(), [&](const TOnlineArchive& archive) {
@@ -275,8 +275,8 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
         });
         std::erase_if(transfers, [](const Transfer& transfer) { return transfer.image.id < 0; });
         if (transfers.size() < count)
-            MayGoOn(); // notes the reason, also when these were the last images
-        // Somebody may have opened it meanwhile.
+            MayGoOn(); // notes why the run ends, also after its last images
+        // Somebody may have opened the study meanwhile.
         if (IsStudyLoaded(study.studyInstanceUID)) {
             for (const Transfer& transfer : transfers)
                 if (transfer.isNew)
@@ -312,7 +312,7 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
             transfer.copy = CopyOf(image);
             CopyFile(transfer, file.filePath());
         } else if (found->IsResolved() && found->GetSearchPath()->GetFlag()) {
-            transfer.copy = path; // in an archive: a run that was killed had come so far
+            transfer.copy = path; // a run that was killed has copied it into an archive
         } else {
             transfer.error = QStringLiteral("File not found - ") + image.name;
         }
@@ -336,7 +336,7 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer, const QString& source) const
             return;
         }
     }
-    // It may be the only copy of another database's image.
+    // The file may be the only copy of another database's image.
     if (!m_begun.Contain(transfer.copy) || IsSameFile(transfer.source, transfer.copy)
         || !IsSameOnDisk(source, transfer.copy)) {
         transfer.isForeign = true;

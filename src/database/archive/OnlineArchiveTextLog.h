@@ -7,7 +7,7 @@
 class TOnlineArchiveTextLog
 {
 public:
-    // In a new file of the folder. Raises Exception when that can't be made.
+    // Makes a new file in the folder. Raises Exception when it can't.
     explicit TOnlineArchiveTextLog(const QString& folder);
 
     void WriteJobHeader(

@@ -165,7 +165,7 @@ void CompleteIndexes(const IConnection& connection)
         try {
             CreateIndex(connection, index);
         } catch (const EDataBaseError& error) {
-            // Old rows may not be unique. The database works without the index.
+            // Rows of older programs may not be unique. The database works without the index.
             LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Warning);
         }
     }
@@ -323,8 +323,8 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"lastsent", Integer, 0, kZero},
             {"unsent", Text, 1024},
             {"uidkey", Text, 64},
-            {"corrected", Integer, 0, kZero}, // since it was taken: other images are to be sent
-            {"lastchecked", Integer, 0, kZero}, // image that was there when the user accepted letters in them
+            {"corrected", Integer, 0, kZero}, // 1: its images were corrected since it was taken
+            {"lastchecked", Integer, 0, kZero}, // last image when the user accepted letters in them
             {"refused", LongText}, // images that the node won't take, and why
         }},
         {"routing", {
@@ -376,9 +376,9 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"passwordtext", Text, 128, kRequired},
             {"isdeleted", Integer, 0, "DEFAULT 0 NOT NULL"},
         }},
-        // One that has just begun, with its files, or a committed one whose files are still being put away.
+        // A correction that has just begun, with its files, or is committed while its originals are put away.
         {"correction", {{"identifier", Text, 64}, {"files", LongText}}},
-        {"deletion", {{"files", LongText}}}, // of images that are gone, while they are being removed
+        {"deletion", {{"files", LongText}}}, // of deleted images, until the files are removed
         // Whose a study was before it was corrected, where images are only on discs and can't tell it.
         {"formerowner", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
@@ -413,7 +413,7 @@ void EnsureSchema(const IConnection& connection)
 {
     if (IsReadOnly(connection))
         return;
-    // Another program may be adding the same: its change makes this one fail, and is there at the next try.
+    // Another program may be adding the same tables: then this try fails, and the next one finds them.
     constexpr int kTries = 5;
     for (int tries = 1;; ++tries) {
         try {

@@ -12,13 +12,13 @@
 
 namespace {
 
-constexpr std::chrono::minutes kLongestSilence(5); // it may be busy with thousands of files
+constexpr std::chrono::minutes kLongestSilence(5); // the holder may be busy with thousands of files
 
 struct Holder
 {
     qint64 connection = 0;
     qint64 transaction = 0;
-    qint64 reads = 0; // rises with all that it asks for
+    qint64 reads = 0; // rises with all that the holder asks for
     bool operator==(const Holder&) const = default;
 };
 

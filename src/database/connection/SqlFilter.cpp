@@ -100,7 +100,7 @@ void TSqlFilter::AddPattern(const QString& upper, const QString& text, Wildcards
     while (!start.isEmpty() && IsAnyWildcard(start.back()))
         start.chop(1);
     if (start.isEmpty())
-        return; // takes all
+        return; // the pattern takes every text
     if (start.size() < text.size() && !HasWildcard(start, wildcards))
         return Add(upper + QStringLiteral(" STARTING WITH %1"), start);
     Add(upper + QStringLiteral(" LIKE %1 ESCAPE '\\'"), LikePattern(text, wildcards));

@@ -64,7 +64,8 @@ int TSqlQuery::Exec()
     if (!m_changesData || m_connection->GetTransaction() != 0)
         return Run();
 
-    // Somebody else may change the same rows at this moment: it is done again with what he made of them.
+    // Somebody else may change the same rows at this moment: then the statement runs again, on what he made
+    // of them.
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
     for (;;) {
         try {

@@ -36,9 +36,9 @@ struct TCorrection
     // A patient who is left without studies is deleted. When the target has a part of the same study, the two
     // become one.
     void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
-    // To the patient whom an image of it names, which was corrected elsewhere.
+    // Moves the study to the patient whom one of its images names, which was corrected elsewhere.
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
-    // A first study of a new patient, or another one. Both records get their ids.
+    // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
 private:

@@ -5,7 +5,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "interfaces/PatientIdentity.h"
 
-// As nodes write names: some leave out empty parts at the end.
+// Whether both are the same patient. Some nodes leave out empty parts at the end of a name.
 bool IsSameOwner(const PatientIdentity& one, const PatientIdentity& other);
 // Whether a correction has given the image to a patient of another name or ID.
 bool HasOtherPatientNow(const TDataset& image);

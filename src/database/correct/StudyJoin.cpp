@@ -20,7 +20,7 @@ std::vector<FoundImage> FindImagesOf(const IConnection& connection, int series, 
     return FindImages(filter, database, connection);
 }
 
-// On discs and in the user's own folders they are called as they are.
+// Files on discs and in the user's own folders keep their names.
 bool CanBeRenamed(const FoundImage& image)
 {
     const auto path = GetPaths().FindFullPath(image.file, false);
@@ -168,7 +168,7 @@ void TStudyJoin::End()
         return;
     try {
         RemoveDeletedFiles(m_database);
-    } catch (const Exception& error) { // the next deletion or start goes on
+    } catch (const Exception& error) { // the next deletion or start removes the files
         LogWarning(QStringLiteral("Correction"), error.Message());
     }
 }

@@ -104,7 +104,7 @@ void AddPatient(
 {
     const QString id = CutText(patient.id.trimmed(), 64);
     filter.AddText(nameColumn, CutText(patient.name.trimmed(), 255), Wildcards::None);
-    filter.AddText(idColumn, id, Wildcards::None); // which an index finds
+    filter.AddText(idColumn, id, Wildcards::None); // an index finds the ID
     if (!id.isEmpty())
         filter.Add(idColumn + QStringLiteral(" = %1"), id);
 }

@@ -41,7 +41,7 @@ QString KeyPath()
     return DataPath(QStringLiteral("Config/DiscPasswords.key"));
 }
 
-// Empty without one.
+// Empty when there is no key yet.
 QByteArray ReadKey()
 {
     if (sodium_init() < 0)

@@ -12,14 +12,14 @@ class TSqlFilter;
 class TRJournal
 {
 public:
-    // That occur in the current database, sorted.
+    // The body parts that occur in the current database, sorted.
     static QStringList GetBodyParts();
     // Adds the row of an acquired image from its header.
     static void Add(const TDataset& image);
-    // After an image was stored under another UID; answers how many rows it had. Raises Exception when one of
-    // them is empty.
+    // To be called after an image was stored under another UID; answers how many rows it had. Raises
+    // Exception when one of them is empty.
     static int UpdateSOPInstanceUID(const QString& oldUID, const QString& newUID);
-    // After a correction: whose the stored images are that the filter selects.
+    // To be called after a correction: the stored images that the filter selects are this patient's now.
     static void SetPatient(
         const IConnection& connection, const TSqlFilter& images, const TDBPatient& patient);
 };

@@ -96,7 +96,7 @@ std::optional<StoredName> ParseStoredName(const QString& fileName)
     return IsImageFileName(file.fileName()) && isNumber ? std::optional(name) : std::nullopt;
 }
 
-// With its view settings and measurements, after the image was stored under another name.
+// Its image was stored under another name, to which the view settings and measurements go.
 void RemoveMovedFile(const QString& from, const QString& to)
 {
     const QFileInfo old(from);
@@ -150,7 +150,7 @@ void TDBStore::ReadImage(TDicomObject& image, const QString& fileName)
         if (value.isEmpty())
             throw EDBStoreInvalidImage(
                 QStringLiteral("The file is no DICOM image: it has no %1.").arg(QLatin1String(name)));
-        if (value.size() > kLongestUid) // cut short it would be another one
+        if (value.size() > kLongestUid) // a shortened UID would be another image's
             throw EDBStoreInvalidImage(
                 QStringLiteral("The image has an invalid %1. (%2)").arg(QLatin1String(name), value));
     }
@@ -189,7 +189,7 @@ void TDBStore::SkipKnown(const QString& fileName)
         if (!m_knownSeries.contains(series))
             m_knownSeries[series] = TImageRows(GetConnection(m_databaseFile), image.Data()).FindSeries();
     } catch (const EDataBaseError&) {
-        return; // what follows tries again
+        return; // storing asks the database again
     }
     const QString name = m_knownSeries[series].value(m_result.sopInstanceUID);
     if (!name.isEmpty())
@@ -219,7 +219,7 @@ Correction TDBStore::FindCorrected(const ImageRow& row, const TDicomObject& imag
         // Where the files agree, only the row was corrected.
         return newer == Correction::None ? Correction::First : newer;
     } catch (const Exception&) {
-        // The others of its study can tell.
+        // The other images of the study can tell whose it was.
         const bool wasHis =
             WasStudyOf(row.study, *m_result.patient, GetDatabase(), GetConnection(m_databaseFile))
                 .value_or(false);
@@ -293,7 +293,8 @@ try {
         return;
     const bool isMoving = ownFile == OwnFile::Moves;
 
-    // It may come late, or again, from where a correction isn't known. Another one may follow meanwhile.
+    // The image may come late, or again, from where a correction isn't known. Another correction may follow
+    // meanwhile.
     constexpr int kMostCorrections = 10;
     AttributeValues corrections;
     AttributeValues lacking = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
@@ -402,7 +403,7 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
 {
     Obstacle obstacle;
     const auto lacksCorrections = [&](int study, const IConnection& connection) {
-        if (!image.GetReadError().isEmpty()) // it is stored as it is, until it comes whole
+        if (!image.GetReadError().isEmpty()) // a damaged image is stored as it is, until it comes whole
             return false;
         obstacle.corrections = FindMissingCorrections(study, image.Data(), GetDatabase(), connection);
         return !obstacle.corrections.empty();
@@ -442,7 +443,7 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         const QString folder = ImageSubFolder(place->stem);
         int number = place->lastNumber + 1;
         while (!copy.MoveTo(folder + InstanceFileName(place->stem, number)))
-            ++number; // left by a killed program, or newer than a restored database
+            ++number; // the file was left by a killed program, or is newer than a restored database
         id = rows.AddImage(*place, number, copy.GetSize());
         copy.Flush();
         CommitWith(transaction, copy);

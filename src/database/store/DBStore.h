@@ -30,7 +30,7 @@ private:
         std::optional<MovedStudy> moved;
         AttributeValues corrections; // which it lacks
     };
-    // Answers the corrections with which it has to be stored.
+    // Answers the corrections that the image lacks: it has to be stored with them.
     AttributeValues TryToStore(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
     void NoteDamage(const TDicomObject& image, const QString& fileName);

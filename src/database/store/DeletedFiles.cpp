@@ -19,7 +19,7 @@ const QLatin1String kWaits("waits for an archive");
 struct NotedImages
 {
     std::vector<DeletedImage> images;
-    bool wait = false; // were nowhere to be seen while an archive was missing
+    bool wait = false; // the files were nowhere to be seen while an archive was missing
 };
 
 // Packed: on a full disk, a deletion is to make room and not to need it.
@@ -138,7 +138,7 @@ void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedIm
 
 void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& stop)
 try {
-    constexpr std::size_t kImagesAtOnce = 200; // others wait meanwhile
+    constexpr std::size_t kImagesAtOnce = 200; // other programs wait while these are removed
     const auto noted = FindNoted(database.file);
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
@@ -153,7 +153,7 @@ try {
             const auto images = rest.first(std::min(rest.size(), kImagesAtOnce));
             rest = rest.subspan(images.size());
             std::ranges::move(RemoveImages(images, database), std::back_inserter(left));
-            std::this_thread::sleep_for(std::chrono::milliseconds(1)); // else they wouldn't get their turn
+            std::this_thread::sleep_for(std::chrono::milliseconds(1)); // lets other programs have their turn
         }
         std::set<QString> series;
         for (const DeletedImage& image : deletion.images)

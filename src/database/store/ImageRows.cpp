@@ -71,7 +71,7 @@ bool IsSameName(const QString& one, const QString& other)
     return comparable(one) == comparable(other);
 }
 
-// The others are set by the program, whatever an image says.
+// The program itself sets these two, whatever an image says.
 bool ComesFromImage(DicomTag tag)
 {
     return tag != tag::StudyState && tag != tag::DoseRateDelivered;

@@ -14,7 +14,7 @@ struct ImagePlace
     int study = -1;
     int series = -1;
     QString stem;       // of the names of the series' files
-    int lastNumber = 0; // that an image of the series has or had; never given again
+    int lastNumber = 0; // the highest number that an image of the series has or had; none is given twice
 };
 
 // The row that has an image's SOP Instance UID.
@@ -25,7 +25,7 @@ struct ImageRow
     QString fileName;
     bool isSameSeries = false; // and study
     bool isSameImage = false;  // of the same patient, too
-    bool isOnDisc = false;     // and no longer in the picture folder
+    bool isOnDisc = false;     // the image is no longer in the picture folder
     bool operator==(const ImageRow&) const = default;
 };
 

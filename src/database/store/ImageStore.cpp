@@ -82,8 +82,8 @@ std::vector<ImageDatabase> DatabasesFor(const QString& fileName)
     return databases;
 }
 
-// Only the workstation's own: another one that is missing may be on a drive that isn't there yet. Answers a
-// warning when there was one before.
+// Makes only the workstation's own database: another one that is missing may be on a drive that isn't there
+// yet. Answers a warning when the workstation had a database before.
 QString CreateOwnDatabase()
 {
     const DatabaseName current = ParseDatabaseName(GetApplication()->GetDatabaseFile());
@@ -168,7 +168,7 @@ TUIDSet TImageStore::ImportFile(const QString& fileName)
     try {
         store->Store(fileName);
     } catch (const EDBStoreSOPInstanceAlreadyExists&) {
-        // Sent twice. Another image under the same UID is one to look at.
+        // An image that was sent twice may go. Another one under the same UID has to be looked at.
         if (!IsContainedIn(fileName, store->GetResult().storagePath)) {
             putAside();
             throw;

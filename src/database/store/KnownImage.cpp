@@ -110,7 +110,7 @@ bool IsSimilarPicture(IImgBuffer& one, IImgBuffer& other)
 bool HasLosses(const TDicomObject& image)
 {
     return IsLossySyntax(image.GetTransferSyntax())
-        || image.Data().GetString(tag::LossyImageCompression) == u"01"; // expanded since
+        || image.Data().GetString(tag::LossyImageCompression) == u"01"; // its pixels were expanded since
 }
 
 KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored)
@@ -170,7 +170,8 @@ KnownImage CompareWithStored(const TDicomObject& image, const QString& storedFil
         throw EDBStore(QStringLiteral("The stored file can't be read: %1").arg(error.Message()));
     }
     const QString uid = stored.Data().GetString(tag::SOPInstanceUID);
-    if (!uid.isEmpty() && uid != image.Data().GetString(tag::SOPInstanceUID)) // may be its only copy
+    // The file may be the only copy of another image.
+    if (!uid.isEmpty() && uid != image.Data().GetString(tag::SOPInstanceUID))
         throw EDBStore(QStringLiteral("The stored file holds another image. (%1)").arg(storedFile));
     if (uid.isEmpty() || !stored.IsComplete())
         return KnownImage::Damaged;

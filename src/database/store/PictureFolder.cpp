@@ -14,7 +14,7 @@
 
 namespace {
 
-// In sight, so that it is copied with the images to another disk.
+// The name is no hidden one, so that who copies the images to another disk copies the mark, too.
 const QLatin1String kMark("PictureFolder.txt");
 constexpr char kMarkText[] =
     "The workstation keeps its images in this folder. Without this file it stores none here, because the "
@@ -32,7 +32,7 @@ QStringList ReadNotes()
     return notes.open(QFile::ReadOnly) ? QString::fromUtf8(notes.readAll()).split(u'\n') : QStringList();
 }
 
-// Each is written once.
+// Each line is written once.
 void Note(const QString& line)
 {
     static std::mutex mutex;
@@ -80,7 +80,7 @@ void RequirePictureFolder(const QString& folder, const std::function<bool()>& ma
             RaiseMissing(folder);
         QFile mark(folder + kMark);
         if (!mark.open(QFile::WriteOnly))
-            return; // nothing else can be written there either, and that tells why
+            return; // no image can be written there either, and the user hears why
         mark.write(kMarkText);
     }
     Note(folder);
@@ -98,7 +98,7 @@ void MarkArchive(const TOnlineArchive& archive, bool isNew)
         return;
     try {
         RequirePictureFolder(folder, [&] { return isNew || HoldsStoredImages(folder); });
-    } catch (const EDBStoreUnavailable&) { // who needs it will tell
+    } catch (const EDBStoreUnavailable&) { // whoever needs the folder tells the user
     }
 }
 

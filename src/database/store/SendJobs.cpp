@@ -47,7 +47,7 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         "VALUES (:description, '', :aetitle, :port, :host, 'Pending', :priority, :studydate, "
         "CURRENT_TIMESTAMP, :delay, 0, :maxretries, 0, :instances, :name, :patientid, :study, :series, "
         ":instance, :protocol, :uidkey, :lastchecked, :mac) RETURNING id");
-    if (const auto& patient = request.images.patient) // else the row names none
+    if (const auto& patient = request.images.patient)
         insert.Bind("name", CutText(patient->name, 255)).Bind("patientid", CutText(patient->id, 64));
     insert.Bind("description", CutText(request.description, 255))
         .Bind("aetitle", request.aeTitle)

@@ -5,7 +5,7 @@
 
 #include <stop_token>
 
-// Drawn in the background, from an image that was just stored. Nothing when the series has its thumbnail.
+// Draws the thumbnail in the background, from an image that was just stored, unless the series has one.
 void MakeThumbnail(const QString& imageFile, const QString& thumbnailFile);
 
 // Images of the series were deleted, and its thumbnail may show one of them: it is made anew from the first

@@ -5,7 +5,7 @@
 
 class IDataItem;
 
-// To which a loaded image belongs: the user may look at another one since.
+// The database to which a loaded image belongs: the user may look at another one since.
 ImageDatabase DatabaseOf(const IDataItem& item);
 
 // The row of an image that is on display, in the database that it was opened from.
@@ -15,5 +15,6 @@ struct ShownImage
     int id = -1;
     int studyID = -1;
 };
-// Also when somebody has corrected whose image it is since it was opened. Nothing when it isn't stored.
+// Finds the row also when somebody has corrected whose image it is since it was opened. Nothing when it isn't
+// stored.
 std::optional<ShownImage> FindShownImage(const IDataItem& item);

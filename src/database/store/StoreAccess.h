@@ -25,7 +25,8 @@ private:
     IConnection m_connection;
 };
 
-// Not when the program ends: who waits for others then gives up, or nobody could close it.
+// Whether threads may wait for others that store. They may not when the program ends, or nobody could close
+// it.
 void AllowStoreWaits(bool areAllowed);
 
 // Does the work with sole access, and does it again when somebody else changed the same rows meanwhile, or
