@@ -12,6 +12,8 @@
 #include "database/correct/Corrections.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
@@ -379,6 +381,27 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
         EXPECT_EQ(user.Texts().size(), c.questions) << user.Texts().join('\n').toStdString();
         Clear();
     }
+}
+
+// The database has one date of birth for all animals of that name without an ID: here that of another one.
+TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
+{
+    TIDService& ids = GetIDService();
+    const int rex =
+        RememberPatient({{"", "Rex"}, "20190101"}, ids.GetStudyKey("1.2.900")); // he was on display
+    auto& [patient, study] = m_patients["Rex"];
+    patient.patientName = "Rex";
+    patient.birthDate = QDate(2015, 1, 1);
+    study.studyInstanceUID = "1.2.901";
+    study.studyDate = QDate(2027, 1, 10);
+    TCorrection().AddStudy(patient, study);
+    for (const char* step : {"new Rex", "press Scan", "image 1"})
+        Do(step);
+    EXPECT_EQ(Owners(), "Rex");
+    for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+        EXPECT_EQ(image->GetKeys().patient, rex);
+    EXPECT_EQ(GetDataContainer2().GetPatientsList().GetCount(), 1);
+    Clear();
 }
 
 // The panel looks for the studies of a patient in the background.

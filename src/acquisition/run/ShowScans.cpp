@@ -11,6 +11,7 @@
 #include "filters/macros/MakroPages.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -37,7 +38,10 @@ IViewerWindow& WindowFor(int tag)
 TDicomIdfrs StudyOf(const ScanOrder& order)
 {
     const TDBPatient& patient = order.patient;
-    return TDicomIdfrs::CreateForStudy(patient.patientID, patient.patientName, order.study.studyInstanceUID);
+    const TDicomIdfrs study =
+        TDicomIdfrs::CreateForStudy(patient.patientID, patient.patientName, order.study.studyInstanceUID);
+    KeepPatientKey(patient.GetIdentity(), study.GetStudyKey());
+    return study;
 }
 
 // He may have been corrected since his study was opened.

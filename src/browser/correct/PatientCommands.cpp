@@ -7,6 +7,9 @@
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
 #include "foundation/dicom/DicomUID.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
@@ -116,6 +119,9 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
 void BeginStudy(const TImageKeys& study, const IViewerWindow& window)
 {
     LeaveFormerRequests(window.GetWindowTag());
+    // Of several patients of one name without an ID, the one who was seen last is meant.
+    RememberPatient(
+        {study.patient.value_or(PatientIdentity()), {}}, GetIDService().GetStudyKey(study.studyInstanceUID));
     ShowAsCurrent(study);
 }
 

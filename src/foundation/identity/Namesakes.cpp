@@ -42,8 +42,13 @@ int RememberPatient(const ImagedPatient& patient, int studyKey)
     const std::lock_guard lock(known.mutex);
     Namesakes& namesakes = known.names[key];
     const bool hasStudy = !ids.GetStudyUID(studyKey).isEmpty();
-    if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend())
+    if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend()) {
+        if (namesakes.patients.empty())
+            namesakes.patients.push_back(patient);
+        else
+            IsOneMoreOf(namesakes.patients[*study], patient); // it may be the first one with a date of birth
         return ids.GetPatientKey(patient.identity, *study);
+    }
     // An image without a date of birth may be anybody's: most likely it belongs to those that came before it.
     const int place = hasStudy && patient.birthDate.isEmpty() && !namesakes.patients.empty()
         ? namesakes.latest
@@ -52,6 +57,18 @@ int RememberPatient(const ImagedPatient& patient, int studyKey)
     if (hasStudy)
         namesakes.studies.insert(studyKey, place);
     return ids.GetPatientKey(patient.identity, place);
+}
+
+void KeepPatientKey(const PatientIdentity& patient, int studyKey)
+{
+    if (HasID(patient) || GetIDService().GetStudyUID(studyKey).isEmpty())
+        return;
+    const int key = GetIDService().GetPatientKey(patient);
+    KnownNames& known = GetKnownNames();
+    const std::lock_guard lock(known.mutex);
+    QHash<int, int>& studies = known.names[key].studies;
+    if (!studies.contains(studyKey))
+        studies.insert(studyKey, 0);
 }
 
 int FindPatientKey(const PatientIdentity& patient, int studyKey)
