@@ -221,6 +221,33 @@ TEST_F(RuleRunner, StudiesThatWaitFollowTheEditedRule)
     }
 }
 
+TEST_F(RuleRunner, FollowsTheRulesThatAnotherProgramSaves)
+{
+    const QString file = AutoroutingConfig().GetDefaultDataFile();
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(file).path()) && QFile(file).open(QFile::WriteOnly));
+    const auto tidy = qScopeGuard([&] { QFile::remove(file); });
+    ASSERT_EQ(AutoroutingConfig().Save(), QString());
+    TAutoroutingConfig other;
+    ASSERT_EQ(other.Load(), QString());
+
+    TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms});
+    runner.Start();
+    std::vector<RoutingRuleTexts> rules = other.Rules;
+    rules[0].constraint = "(Tag00080060 = 'CT')";
+    other.Rules = rules;
+    AutoroutingConfig().BeginEdit();
+    ASSERT_EQ(other.Save(), QString());
+    const auto isFollowed = [&] { return AutoroutingConfig().Rules.Get() == rules; };
+    const QDeadlineTimer someLooks(100);
+    WaitFor([&] { return someLooks.hasExpired(); });
+    EXPECT_FALSE(isFollowed()) << "the user would lose what he is editing";
+    AutoroutingConfig().CancelEdit();
+    EXPECT_TRUE(WaitFor(isFollowed));
+    other.Rules = std::vector<RoutingRuleTexts>();
+    ASSERT_EQ(other.Save(), QString());
+    EXPECT_TRUE(WaitFor([] { return AutoroutingConfig().Rules.Get().empty(); }));
+}
+
 // The user corrects it and closes the program.
 TEST_F(RuleRunner, StudiesThatWaitFollowARuleThatIsEditedJustBeforeTheEnd)
 {

@@ -77,6 +77,7 @@ public:
 
     // Changes made in between are in force at once. Cancelling brings every value back.
     void BeginEdit();
+    bool IsEditing() const { return m_editing; }
     void EndEdit();
     void CancelEdit();
 

@@ -194,6 +194,7 @@ void TRuleRunner::Run(std::stop_token stop)
         isLast = stop.stop_requested();
         try {
             const ImageDatabase database = FoldersOf(MultiDatabaseConfig().GetStandardDatabase());
+            FollowFile();
             FollowEdits(database);
             if (isLast || !IsOurTurn(lock))
                 continue;
@@ -208,6 +209,28 @@ void TRuleRunner::Run(std::stop_token stop)
                 LogMessage({}, kSource, error.Message(), isPassing ? LogLevel::Information : LogLevel::Error);
         }
     }
+}
+
+// Another program on the same data folder may have changed the rules. What the user is editing here is joined
+// with them when he saves it.
+void TRuleRunner::FollowFile()
+{
+    const QFileInfo file(AutoroutingConfig().GetDefaultDataFile());
+    const std::pair now(file.lastModified(), file.size());
+    if (now != m_file) {
+        try {
+            m_saved = AutoroutingConfig().FindSavedRules();
+            m_file = now;
+        } catch (const Exception&) { // the next look tries again
+        }
+    }
+    if (m_saved && *m_saved != AutoroutingConfig().Rules.Get())
+        RunInMainThread([] {
+            if (AutoroutingConfig().IsEditing())
+                return;
+            if (const QString error = AutoroutingConfig().Load(); !error.isEmpty())
+                LogWarning(kSource, error);
+        });
 }
 
 void TRuleRunner::FollowEdits(const ImageDatabase& database)

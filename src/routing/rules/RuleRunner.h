@@ -57,6 +57,7 @@ private:
     void ApplyRules(const ImageDatabase& database, const TArrivedStudies::Study& study);
     void StartTasks(const ImageDatabase& database, const std::stop_token& stop);
     void Copy(const Task& task, const std::stop_token& stop);
+    void FollowFile();
     void FollowEdits(const ImageDatabase& database);
     void TellUser(const QString& fault);
     bool MayWait(const Task& task);
@@ -82,5 +83,7 @@ private:
     std::set<QString> m_told;                     // to the user
     std::map<int, Waiting> m_waiting;             // tasks that are being copied or have failed
     std::unique_ptr<TWorker<Task>> m_copier;
+    std::pair<QDateTime, qint64> m_file; // of the rules, as the thread has last read it
+    std::optional<Rules> m_saved;        // what it held
     std::jthread m_thread;
 };

@@ -6,9 +6,12 @@
 #include "interfaces/RoutingRuleParser.h"
 #include "platform/DataFolder.h"
 
+#include <QFileInfo>
+
 namespace {
 
 constexpr QLatin1String kAction(".Action#");
+const QString kRules = QStringLiteral("AUTOROUTING_RULES");
 
 std::optional<RoutingRuleTexts> ReadRule(const IDataReader& file, const QString& key)
 {
@@ -47,6 +50,17 @@ void ReportProblems(const IDataReader&, const QString& key, const std::optional<
         LogMessage({}, QStringLiteral("Autorouting"), key + QStringLiteral(" - ") + problem, LogLevel::Error);
 }
 
+const NumberedKeys<RoutingRuleTexts>& Keys()
+{
+    static const NumberedKeys<RoutingRuleTexts> keys{.prefix = QStringLiteral("Rule#"),
+        .read = ReadRule,
+        .write = WriteRule,
+        .loaded = ReportProblems,
+        .name = &RoutingRuleTexts::name,
+        .rename = [](RoutingRuleTexts& rule, const QString& name) { rule.name = name; }};
+    return keys;
+}
+
 }
 
 TAutoroutingConfig::TAutoroutingConfig()
@@ -80,14 +94,17 @@ QStringList RoutingRuleTexts::GetProblems() const
 
 ConfigRules<std::vector<RoutingRuleTexts>> TAutoroutingConfig::RuleKeys()
 {
-    return Numbered<RoutingRuleTexts>("Autoroutingrules",
-        {.prefix = QStringLiteral("Rule#"),
-            .read = ReadRule,
-            .write = WriteRule,
-            .loaded = ReportProblems,
-            .name = &RoutingRuleTexts::name,
-            .rename = [](RoutingRuleTexts& rule, const QString& name) { rule.name = name; }},
-        KeptByDefaults);
+    return Numbered("Autoroutingrules", Keys(), KeptByDefaults);
+}
+
+std::optional<std::vector<RoutingRuleTexts>> TAutoroutingConfig::FindSavedRules() const
+{
+    const QString path = GetDefaultDataFile();
+    if (!QFileInfo::exists(path))
+        return {};
+    TDataSerializer file(path, kRules);
+    const ReadPass pass(file.GetReader());
+    return ReadNumberedList(file.GetReader(), Keys());
 }
 
 TAutoroutingConfig& AutoroutingConfig()

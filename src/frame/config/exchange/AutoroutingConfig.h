@@ -41,6 +41,10 @@ public:
             QStringLiteral("AUTOROUTING_GENERAL"), QStringLiteral("LastAutoroutingrulesCheck"), {});
     }
 
+    // The rules as they stand in the file now, where another program may have changed them. Nothing without a
+    // file. Any thread.
+    std::optional<std::vector<RoutingRuleTexts>> FindSavedRules() const;
+
 private:
     static ConfigRules<std::vector<RoutingRuleTexts>> RuleKeys();
 };
