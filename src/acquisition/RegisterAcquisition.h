@@ -5,5 +5,5 @@ void RegisterAcquisition();
 
 // Asks the user about images that a killed workstation has left.
 void StartAcquisition();
-// Before the windows close to which images may be on their way.
+// Called before the windows close, as images may be on their way to them.
 void StopAcquisition();

@@ -14,11 +14,12 @@
 // How a maker's program is asked for images.
 struct ScannerCall
 {
-    QString program; // empty: none is started, and the images are those that lie in the folder
+    QString program; // empty: no program is started, and the images are those that lie in the folder
     QStringList arguments = {};
     // The program takes this file away when the images are there, and may stay open. Empty: it ends then.
     QString jobFile = {};
-    // Is there while the program runs, and then it isn't started again: it only has to find its job.
+    // This file is there while the program runs. Then the program isn't started again: it only has to find
+    // its job.
     QString runningFile = {};
 };
 
@@ -40,33 +41,36 @@ struct ScannerDriver
 {
     int type;             // as the settings name it
     const char* modality; // of the images
-    // The image files, as "*.TIF". What is a side file of one found before is none itself.
+    // The names of image files, as "*.TIF". A file that is the side file of an image found before is no image
+    // itself.
     QStringList masks;
-    // Go to the backup together with an image: ".ini" is that of its name, all others lie in its folder,
-    // as "Bodypart.dat" or "*.xml".
+    // The files that go to the backup together with an image: ".ini" stands for the one with the name of the
+    // image, all others lie in its folder, as "Bodypart.dat" or "*.xml".
     QStringList sideFiles = {};
 
-    // Raises EAbort, with a text for the user, for a file that is no image. In a thread.
+    // Reads an image. Raises EAbort, with a text for the user, for a file that is none. Called in a thread.
     ScannedImage (*read)(const ScanFile& file);
 
     // The program's only argument: a file in the image folder, or that folder itself ("").
     const char* argument = nullptr;
-    // For programs that ask for more. In the main thread.
+    // Makes the call of a program that asks for more than one argument. Called in the main thread.
     ScannerCall (*call)(const ScanOrder& order) = nullptr;
     // Takes over what the maker's own settings say, such as the image folder.
     void (*setUp)(ScannerSetup& scanner) = nullptr;
     // Where the program left the images when its image folder holds none.
     QString (*otherFolder)(const ScannerSetup& scanner) = nullptr;
 
-    // By which the program tells that images are there, as "WM_VARIAN". They are fetched at its end too.
+    // The name of the message by which the program tells that images are there, as "WM_VARIAN". They are also
+    // fetched when the program ends.
     const char* message = "";
     ScannerMessage (*understand)(qint64 word, qint64 number) = nullptr; // null: the images are there
 
-    // Of the newest image, which may lie in a backup. Before the images are read; in a thread.
+    // Finds the exposure of the newest image, which may lie in a backup. Called in a thread, before the
+    // images are read.
     Exposure (*getExposure)(
         const ScanOrder& order, const QString& image, const std::stop_token& stop) = nullptr;
 
-    // The patient, the study and all else that isn't known from the maker's file.
+    // Writes the patient, the study and all else that isn't known from the maker's file.
     void (*describe)(TDataset& image, const ScanOrder& order, const ScannerDriver& driver) = DescribeScan;
 
     QStringList leftovers = {};    // as ".bmp": belong to an image too, and are deleted

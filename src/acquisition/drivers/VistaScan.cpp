@@ -49,7 +49,7 @@ ScannedImage Read(const ScanFile& file)
     return image;
 }
 
-// Small pixels make large images, which show no more.
+// Scans with very small pixels are made smaller: they are large and show no more.
 ScannedImage ReadScanX(const ScanFile& file)
 {
     ScannedImage image = Read(file);
@@ -66,13 +66,13 @@ ScannedImage ReadScanX(const ScanFile& file)
     return image;
 }
 
-// Is there while the program runs.
+// The program keeps this file while it runs.
 QString RunningFile(const ScannerSetup& scanner)
 {
     return ResolvePath(scanner.jobFolder + QStringLiteral("/running.dat"));
 }
 
-// A program that runs already finds its job there.
+// A program that runs already finds its job in the job folder, so that it needn't be started again.
 ScannerCall Call(const ScanOrder& order)
 {
     const ScannerSetup& scanner = order.scanner;

@@ -44,7 +44,7 @@ public:
             throw EAbort(QStringLiteral("Unable to start a session"));
         Set(CURLOPT_ERRORBUFFER, m_error);
         Set(CURLOPT_PROTOCOLS_STR, "ftp");
-        Set(CURLOPT_PROXY, ""); // it would learn the password
+        Set(CURLOPT_PROXY, ""); // a proxy would learn the password
         Set(CURLOPT_USERNAME, server.user.toUtf8().constData());
         Set(CURLOPT_PASSWORD, server.password.toUtf8().constData());
         if (!server.isPassive)
@@ -86,7 +86,8 @@ private:
     char m_error[CURL_ERROR_SIZE] = {};
 };
 
-// In the words of the server: those of Unix and of Windows end with the name.
+// Whether a line of the folder names the file. Servers of Unix and of Windows word their lines differently,
+// but all end with the name.
 bool ListsFile(const QByteArray& lines, const QString& name)
 {
     const auto isFile = [ending = ' ' + name.toUtf8()](QByteArray line) {

@@ -73,7 +73,7 @@ constexpr Row kRows[] = {
     {GDTField::Signature, "8990"},
 };
 
-// What these fields hold isn't in the record of who reads a patient's data.
+// Whether records of this type tell of an examination. Others only have the data of a patient.
 bool IsExamination(const QString& recordType)
 {
     return recordType == QLatin1String("6302") || recordType == QLatin1String("6310");
@@ -146,7 +146,8 @@ void TGDTRecord::Read(const QByteArray& content)
                 m_values[row.field] += value.left(kLongestValue);
         }
     }
-    for (auto& [field, lines] : mapped) // they say it better than the usual fields
+    // The fields that the practice has set up say it better than the usual ones.
+    for (auto& [field, lines] : mapped)
         m_values[field] = lines;
 }
 
@@ -194,7 +195,7 @@ QByteArray TGDTRecord::Write() const
             AppendFiles(text);
             continue;
         } else if (row.field == GDTField::FileFormat || row.field == GDTField::FileContent) {
-            continue; // with each file
+            continue; // written together with each file
         }
         const QString own =
             row.isMappedOnWrite ? (m_config.Mappings.*row.mapping).Get().trimmed() : QString();

@@ -75,12 +75,12 @@ public:
         m_extraFields.emplace_back(number, value);
     }
 
-    // In place of what the record holds. Bad lines are logged and left out.
+    // Replaces what the record holds. Bad lines are logged and left out.
     void Read(const QByteArray& content);
     void LoadFromFile(const QString& fileName);
 
     QByteArray Write() const;
-    // With the folders that are missing. Replaces the file in one step.
+    // Makes the folders that are missing, and replaces the file in one step.
     void SaveToFile(const QString& fileName) const;
 
 private:

@@ -41,7 +41,7 @@ void DescribeScan(TDataset& image, const ScanOrder& order, const ScannerDriver& 
     for (const auto& [tag, value] : always)
         image.SetString(tag, value);
     if (IsUnpaired(image.GetString(tag::BodyPartExamined)))
-        image.Remove(tag::Laterality); // it has no side
+        image.Remove(tag::Laterality); // this body part has no left and right
 
     const std::pair<DicomTag, QString> ifKnown[] = {
         {tag::InstitutionName, InstitutionConfig().Name},

@@ -30,7 +30,7 @@ void RemoveGroups(TDataset& image, std::initializer_list<DicomTag> groups)
             image.Take(i);
 }
 
-// Age, weight, other IDs and the like belong to whom the file named.
+// Removes age, weight, other IDs and the like when the file named another patient: they are his.
 void ForgetOtherPatient(TDataset& image, const PatientIdentity& patient)
 {
     const PatientIdentity named{
@@ -39,7 +39,8 @@ void ForgetOtherPatient(TDataset& image, const PatientIdentity& patient)
         RemoveGroups(image, {kPatientGroup});
 }
 
-// Who has ordered it, why, and under which numbers. Only the accession number tells whether it was the same.
+// Removes who has ordered the examination, why, and under which numbers, unless the file has the same
+// accession number: then it tells of this examination.
 void ForgetOtherExamination(TDataset& image, const TDBStudy& study)
 {
     const QString named = image.GetString(tag::AccessionNumber);

@@ -18,10 +18,12 @@ struct FileState
     QDateTime modified;
 };
 
-// By so much that it may have been written for an earlier exposure, and another patient.
+// Whether the file is so much older than the image that it may belong to an earlier exposure, and another
+// patient.
 bool IsMuchOlder(const QString& file, const QString& image);
 
-// Each counts as if it weren't there until somebody writes it anew. Any thread.
+// A set of files that count as if they weren't there until somebody writes them anew. May be used from any
+// thread.
 class TFormerFiles
 {
 public:

@@ -6,8 +6,8 @@
 // All allocated bits count when a value is higher than those that are said to be stored can hold.
 void KeepHighValues(TDataset& image);
 
-// Dark becomes bright, against the largest value of so many bits; higher values become 0. Without bits those
-// that the largest value needs.
+// Dark becomes bright: each value is taken from the largest one that so many bits can hold; higher values
+// become 0. With 0 bits, as many count as the largest pixel needs.
 void InvertPixels(TDataset& image, int bits = 0);
 
 // Replaces the pixels below the threshold of the settings, which a detector's dead lines leave.

@@ -25,7 +25,7 @@ using ScannedImage = std::unique_ptr<TDicomObject>;
 // later relies on it. They are grey, one frame, not compressed.
 ScannedImage ReadImage(const ScannerDriver& driver, const ScanFile& file);
 
-// The check, for readers that change pixels.
+// The same check alone, for readers that change pixels.
 void CheckPixels(TDataset& image);
 
 // The pixels lie row by row from the top, low byte first. Some programs write a few bytes behind them, which

@@ -20,10 +20,11 @@ inline constexpr char kNoSection[] = "Image";
 // not be there.
 QString SideFile(const QString& imageFile, const QString& extension);
 
-// Empty when there is none, or it can't be read: the image comes without what it tells. The user is asked
-// about one that may be of an earlier patient.
+// Reads the side file. The result is empty when there is none or it can't be read; the image comes without
+// its values then. The user is asked about a file that may be of an earlier patient.
 TIniFile ReadSideFile(const ScanFile& image, const QString& extension, SideForm form);
-// Likewise, for what tells the size of plain pixels: nobody can read them without it, however old it is.
+// The same for the file that tells the size of plain pixels. It counts however old it is, as nobody can read
+// the pixels without it.
 TIniFile ReadPixelHeader(const ScanFile& image, const QString& extension, SideForm form);
 // A file that holds a single text, such as the body part.
 QString ReadSideText(const ScanFile& image, const QString& path);
@@ -41,6 +42,6 @@ struct SideValue
 };
 void SetSideValues(TDataset& image, const TIniFile& file, std::span<const SideValue> values);
 
-// For a single value. An empty text isn't written, nor one that is no number from 0 where the attribute is a
-// number: the image comes without it.
+// Writes a single value. An empty text is left out, and so is one that should be a number and is none, or is
+// below 0.
 void SetMakersValue(TDataset& image, DicomTag tag, const QString& text, double factor = 1);

@@ -195,9 +195,9 @@ void TScanForm::ScanOrCancel()
     }
 }
 
-// They belong to the current patient, if any. He is asked about when he has no image here yet, and when the
-// program was started on this computer, but no scan knows of them: before a restart, or for a study that is
-// closed.
+// Announced images belong to the current patient, if any. The user is asked about them when the patient has
+// no image here yet, and when the maker's program was started on this computer but no scan knows of the
+// images: they were made before a restart, or for a study that is closed.
 void TScanForm::TakeAnnouncedImages()
 {
     auto order = m_studies->MakeOrder();
@@ -207,7 +207,7 @@ void TScanForm::TakeAnnouncedImages()
     if (!MayScan(order))
         return;
     const bool isKnown = order->scanner.program.isEmpty() || GetScanner()->IsKnownFor(*order);
-    order->scanner.program.clear(); // they are there
+    order->scanner.program.clear(); // no program has to be started: the images are there already
     order->found =
         m_view && isKnown && m_studies->IsSure(*order) ? FoundImages::NewestWanted : FoundImages::Doubtful;
     GetScanner()->Scan(*order);

@@ -26,7 +26,7 @@ std::vector<Choice<int>> ScannerChoices()
     return choices;
 }
 
-// As file managers copy it.
+// File managers put quotes around a path that they copy.
 QString WithoutQuotes(const QString& path)
 {
     const bool isQuoted = path.size() > 1 && path.startsWith(u'"') && path.endsWith(u'"');

@@ -49,7 +49,7 @@ std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
             if (study.studyInstanceUID == lookedUp->GetStudyInstanceUID())
                 return std::pair(found, study);
     } catch (const EAbort&) {
-        // He was deleted or corrected since.
+        // The patient was deleted or corrected since.
     }
     return {};
 }
@@ -125,7 +125,7 @@ void TStudyChooser::Follow()
         try {
             found = FindStudies(patient, open);
         } catch (const Exception&) {
-            // He isn't stored here.
+            // The patient isn't stored here.
         }
         RunInMainThread([=, this] {
             if (self && search == m_search)
@@ -210,7 +210,7 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
     if (!isShown && lookedUp)
         order = MakeOrder(lookedUp->first, lookedUp->second);
     const bool isCurrent = isShown && GetDataContainer2().GetCurrentPatientKey() == m_patientKey;
-    if (!order || (isCurrent && !lookedUp)) // whom the list had selected was deleted
+    if (!order || (isCurrent && !lookedUp)) // the patient whom the list had selected was deleted
         return order;
 
     const PatientIdentity patient = order->patient.GetIdentity();

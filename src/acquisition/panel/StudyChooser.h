@@ -32,7 +32,7 @@ public:
     // The order for images that are to be made now. The user is asked when it isn't sure whom he means; whom
     // he names is the current patient from then on.
     std::optional<ScanOrder> AskOrder() const;
-    // Looks again, in the background.
+    // Loads the studies of the patient again, in the background.
     void Refresh() { m_follow.Request(); }
 
 Q_SIGNALS:
@@ -55,12 +55,12 @@ private:
     QPointer<TPicIndex> m_index;
     std::optional<StudiesOfPatient> m_found;
     int m_patientKey = -1;    // under which the window shows him. He may be called otherwise by now
-    int m_currentStudy = -1;  // when the list was filled
-    bool m_hasTurned = false; // to another study since
+    int m_currentStudy = -1;  // the study that was current when the list was filled
+    bool m_hasTurned = false; // the user has turned to another study since the list was filled
     QString m_followed;       // the UID of the study that the user had turned to when one was chosen
     TThrottle m_follow{[this] { Follow(); }, 100};
     std::vector<Subscription> m_subscriptions;
-    int m_search = 0; // the last one counts
+    int m_search = 0; // counts the searches: only the answer to the last one is shown
     TWorker<std::function<void()>> m_searches{QStringLiteral("StudyChooser"),
         [](const std::function<void()>& job, const std::stop_token&) { job(); }};
 };

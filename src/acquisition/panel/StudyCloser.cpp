@@ -35,7 +35,8 @@ Items ItemsOf(const std::vector<std::shared_ptr<TInstance>>& images)
     return items;
 }
 
-// Those that were acquired for it belong to it whatever the patient is called by now.
+// Whether the image is one of the study. Images that were acquired for it belong to it whatever the patient
+// is called by now.
 bool IsOf(const ScanOrder& study, const IDataItem& item)
 {
     if (item.GetStudyInstanceUID() != study.study.studyInstanceUID)
@@ -64,7 +65,7 @@ bool StoreAll(const Items& items, const std::stop_token& stop)
     return failures.empty() && !stop.stop_requested();
 }
 
-// What goes wrong here doesn't keep the others from their part.
+// One of those who are told about a closed study. When a step fails, the others are still done.
 struct Step
 {
     const char* name;
@@ -104,14 +105,15 @@ bool TellOthers(const ScanOrder& study)
     return problems.isEmpty();
 }
 
-// All who are told look into the database on display.
+// A study can only be closed while its database is on display, as all who are told look there.
 void RequireOnDisplay(const ImageDatabase& database)
 {
     if (GetCurrentDatabase().file != database.file)
         throw Exception(Text(text::StudyOfOtherDatabase));
 }
 
-// The practice's software would take a slip for an examination.
+// Refuses to close a study without images: the practice's software would take a slip of the mouse for an
+// examination.
 void RequireImages(const ScanOrder& study)
 {
     TSqlQuery image(
@@ -120,7 +122,7 @@ void RequireImages(const ScanOrder& study)
         throw EAbort(Text(text::StudyStaysOpen));
 }
 
-// Whoever is exposed next may be somebody else.
+// The study and its patient are no longer current: whoever is exposed next may be somebody else.
 void Leave(const ScanOrder& study)
 {
     LeaveStudy(GetDataContainer2(), GetIDService().GetStudyKey(study.study.studyInstanceUID));
@@ -137,8 +139,8 @@ void Leave(const ScanOrder& study)
 void TStudyCloser::Finalize()
 {
     m_worker.Stop();
-    ServeSynchronizedCalls(); // its last ones find what they use
-    m_running = 0;            // the others were dropped
+    ServeSynchronizedCalls(); // the last calls still find the objects that they use
+    m_running = 0;            // jobs that hadn't begun were dropped
 }
 
 bool TStudyCloser::MayEnd()

@@ -20,7 +20,7 @@ public:
     // Stores the images of the study, marks it as processed, sends it where the worklist says, and reports it
     // to the practice's software. When an image can't be stored the study stays open.
     void Close(const ScanOrder& study);
-    // Only the first of it, for images of any study.
+    // Only stores these images, of any study.
     void Store(const std::vector<std::shared_ptr<IDataItem>>& items);
 
     bool IsBusy() const { return m_running > 0; }
@@ -31,7 +31,7 @@ Q_SIGNALS:
 private:
     void Run(std::function<void(const std::stop_token&)> work);
 
-    int m_running = 0; // and waiting
+    int m_running = 0; // the studies that are being closed or wait for it
     using Job = std::function<void(const std::stop_token&)>;
     TWorker<Job> m_worker{
         QStringLiteral("StudyCloser"), [](const Job& job, const std::stop_token& stop) { job(stop); }};

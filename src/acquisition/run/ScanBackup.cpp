@@ -15,7 +15,7 @@ namespace {
 
 const QString kPatientFile = QStringLiteral("Patient.txt");
 
-// With its time, also to another disk: it tells which image was the last.
+// Moves a file, also to another disk, and keeps its time: that tells which image was the last.
 bool Move(const QString& source, const QString& target)
 {
     if (RenameFile(source, target))

@@ -11,7 +11,8 @@ struct ScanBackup
     QString patientID = {};
     QString accessionNumber = {};
     QDateTime time = {};
-    QDateTime written = {}; // the same to the millisecond, unless somebody has copied the folder
+    // Exact to the millisecond: by it the backup is known again, unless somebody has copied the folder.
+    QDateTime written = {};
 };
 
 // Below the backup folder of the settings
@@ -23,8 +24,8 @@ std::optional<ScanBackup> ReadBackup(const QString& folder);
 // The latest first
 std::vector<ScanBackup> ListBackups();
 
-// Files that go along with the image, by the names that the driver has for them. Those that concern nobody
-// any more don't.
+// The files that go along with the image, by the names that the driver has for them, but for those that
+// belong to earlier patients.
 QStringList FindCompanions(const QString& image, const QStringList& names);
 
 struct MovedScans
@@ -33,6 +34,6 @@ struct MovedScans
     QStringList stuck; // images that are still where they were
 };
 
-// Moves images with all that belongs to them into the next folder, whose former content goes. Images that lie
-// in a backup stay there.
+// Moves images with all that belongs to them into the next backup folder, whose former content is deleted.
+// Images that already lie in a backup stay where they are.
 MovedScans MoveToBackup(const ScannerDriver& driver, const QStringList& images, const ScanOrder& order);

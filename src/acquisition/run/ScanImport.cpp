@@ -19,7 +19,7 @@
 
 namespace {
 
-// Stored values
+// The range of stored pixel values that an image shows first.
 PixelRange MeasureWindow(const TDataset& image)
 {
     PixelDescription layout;
@@ -62,8 +62,8 @@ void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const S
 {
     constexpr std::chrono::milliseconds kPause(100);
     constexpr std::chrono::seconds kSettled(1); // nobody has written for so long
-    // Others may give it its whole size first. A program that was started here has ended, or says it is
-    // whole.
+    // Another computer may give a file its whole size before it writes the content. A program that was
+    // started here has ended by now, or has told that its file is whole.
     const bool isFromOthers = order.scanner.program.isEmpty();
     while (!stop.stop_requested()) {
         const FileState state(file.path);

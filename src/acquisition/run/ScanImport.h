@@ -21,7 +21,8 @@ FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, c
 // from now on. It isn't deleted, as the folder may hold other things too.
 void PassOverSideFiles(const ScannerDriver& driver, const QString& folder);
 
-// To the backup. Images that are stuck in their folder aren't found there any more; a text names each.
+// Moves the images to the backup. Those that can't be moved aren't found in their folder any more, and a text
+// for the user names each.
 MovedScans MoveAway(
     const ScannerDriver& driver, const QStringList& images, const ScanOrder& order, QStringList& problems);
 

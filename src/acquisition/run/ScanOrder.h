@@ -27,7 +27,7 @@ enum class FoundImages
     Doubtful
 };
 
-// Taken when the user presses Scan. What he opens meanwhile doesn't matter.
+// For whom a scan is made, as it was when the user pressed Scan: what he opens afterwards doesn't change it.
 struct ScanOrder
 {
     TDBPatient patient;
@@ -41,7 +41,8 @@ struct ScanOrder
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when
 // the study was deleted. Any thread.
 ScanOrder ReadAgain(const ScanOrder& order);
-// The same for new images. Those of a study that was deleted meanwhile still tell whose they are.
+// The same for images that were just made. When their study was deleted meanwhile the order stays as it is,
+// so that they still tell whose they are.
 ScanOrder AsStoredNow(const ScanOrder& order);
 
 // Where new images of a patient may go, as it is stored.
@@ -52,6 +53,6 @@ struct StudiesOfPatient
     ImageDatabase database;
 };
 
-// In the database on display. Raises EAbort when he isn't stored there. The studies that are open tell who he
-// is when he was corrected since. Any thread.
+// Looks the patient up in the database on display, and raises EAbort when he isn't stored there. When he was
+// corrected since, the studies that are open tell who he is now. May be called from any thread.
 StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& openStudies = {});

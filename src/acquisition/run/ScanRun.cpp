@@ -21,7 +21,7 @@ TScanRun::~TScanRun()
     m_program->closeReadChannel(QProcess::StandardError);
     if (m_program->state() == QProcess::NotRunning)
         return;
-    m_program->setParent(QCoreApplication::instance()); // whoever deletes it ends the program
+    m_program->setParent(QCoreApplication::instance()); // deleting the process object would end the program
     connect(m_program, &QProcess::finished, m_program, &QObject::deleteLater);
 }
 
@@ -91,7 +91,7 @@ void TScanRun::StartProgram(const ScannerCall& call)
     connect(m_program, &QProcess::finished, this, &TScanRun::End);
     connect(m_program, &QProcess::errorOccurred, this, [this, line](QProcess::ProcessError error) {
         if (error != QProcess::FailedToStart || std::exchange(m_isOver, true))
-            return; // it ends, or goes on
+            return; // the program ends by itself, or goes on
         TakeBackJob();
         Q_EMIT Failed(QStringLiteral("Cannot start program : ") + line);
     });

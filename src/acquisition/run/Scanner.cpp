@@ -39,7 +39,7 @@ bool MayUseFolder(QLockFile& lock)
     return AskOkCancel(Text(text::OthersScanIntoFolder).arg(computer));
 }
 
-// Those of one scan were written one soon after the other.
+// Leaves only files that are older than the newest scan, whose images were written in quick succession.
 void KeepOlder(QStringList& files)
 {
     const auto time = [](const QString& file) { return QFileInfo(file).lastModified(); };
@@ -52,7 +52,7 @@ std::pair<QString, int> StudyOf(const ScanOrder& order)
     return {order.database.file, order.study.id};
 }
 
-// The next images needn't wait for the user.
+// Shows a message without waiting for the user, as the next images may come meanwhile.
 void Tell(const QString& text)
 {
     RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
@@ -74,8 +74,8 @@ void TScanner::Finalize()
 {
     Cancel();
     m_worker.Stop();
-    ServeSynchronizedCalls(); // its last ones find what they use
-    m_jobs = 0;               // the others were dropped
+    ServeSynchronizedCalls(); // the last calls still find the objects that they use
+    m_jobs = 0;               // jobs that hadn't begun were dropped
     LeaveUnsavedScans();
 }
 
@@ -300,7 +300,7 @@ void TScanner::EndRun()
     m_isAsking = m_isAnnounced = false;
     m_folderLock.reset();
     m_run->disconnect(this);
-    m_run.release()->deleteLater(); // it may be the one that calls
+    m_run.release()->deleteLater(); // the run itself may be the caller
     Q_EMIT BusyChanged();
 }
 

@@ -38,7 +38,7 @@ public:
     bool IsKnownFor(const ScanOrder& order) const;
     // The program that runs stays open for several patients, and this is another one, or another scanner.
     bool CanTurnTo(const ScanOrder& order) const;
-    // Also while images of a backup come.
+    // Whether a scan runs, or images are being imported, also those of a backup.
     bool IsBusy() const { return m_run || m_jobs > 0; }
     // Images are on their way. A program that stays open for several patients may bring more at any time.
     bool IsWaiting() const { return m_jobs > 0 || (m_run && !*m_run->GetDriver().message); }
@@ -53,7 +53,7 @@ public:
 
 Q_SIGNALS:
     void BusyChanged(); // also when the run turned to another patient
-    // While nobody scans. Whoever knows for whom they are may scan now.
+    // A maker's program has new images while no scan runs. Whoever knows for whom they are may start one.
     void ImagesAnnounced();
 
 private:
@@ -66,7 +66,8 @@ private:
     void TakeOver(ScanOrder order);
     void ProgramEnded();
     void Announce();
-    // In the main thread, after all that is under way. Not when the run is cancelled meanwhile.
+    // Does the job in the thread of the import, after all that is under way, and calls "then" in the main
+    // thread. Nothing is called when the run is cancelled meanwhile.
     void EnqueueStep(const std::function<bool()>& job, const std::function<void(bool)>& then);
     void FetchImages(bool isLast);
     void TellOfWaitingImages();
@@ -80,11 +81,12 @@ private:
     bool m_hasImages = false;        // for the patient of the run
     int m_untold = 0;                // images of a program that it may tell of after its end, one by one
     std::pair<QString, int> m_known; // the study that had the last images, by its database
-    // Whose the images in the folder are: nothing is fetched before the answer, whatever the program tells.
+    // The user is being asked whose the images in the folder are. Nothing is fetched before he answers,
+    // whatever the program tells.
     bool m_isAsking = false;
     bool m_isAnnounced = false; // since the question
     bool m_isTelling = false;
-    int m_jobs = 0; // that run or wait
+    int m_jobs = 0; // imports that run or wait
     TWorker<std::function<void()>> m_worker{
         QStringLiteral("Scanner"), [](const std::function<void()>& job, const std::stop_token&) { job(); }};
 };

@@ -27,7 +27,7 @@
 
 namespace {
 
-// The first one when it was closed meanwhile.
+// The window with this tag, or the first one when that was closed meanwhile.
 IViewerWindow& WindowFor(int tag)
 {
     const auto windows = GetViewerWindows();
@@ -44,7 +44,7 @@ TDicomIdfrs StudyOf(const ScanOrder& order)
     return study;
 }
 
-// He may have been corrected since his study was opened.
+// Whether the shown patient is the one of the order, who may have been corrected since his study was opened.
 bool IsOpenAs(const PatientIdentity& shown, const ScanOrder& order)
 {
     const QString& uid = order.study.studyInstanceUID;
@@ -87,7 +87,7 @@ std::shared_ptr<TInstance> FindByFile(const QString& fileName)
     return found.empty() ? nullptr : found.front();
 }
 
-// A killed program has left it so.
+// Whether the image was shown before, and has its settings from then: a program that was killed has left it.
 bool HasStoredSettings(const IViewItem& view)
 {
     return std::ranges::any_of(GetLastingSettings(view),
@@ -102,8 +102,9 @@ void BeginWithFilters(const std::shared_ptr<IViewItem>& view)
         GetWindowLevelFilter()->AutoWindow(*view, SettingScope::View);
 }
 
-// Not among the requests of the user, who may open something else now and drop those. When he closes all that
-// is open, whatever is being loaded at that moment is given up; then it is loaded once more.
+// Loads a new image. Its request doesn't stand among those of the user, which are dropped when he opens
+// something else. When he closes all that is open, the image that is just being loaded is given up, too; then
+// it is loaded once more.
 void Load(const QString& file, int windowTag)
 {
     constexpr int kTries = 3;

@@ -67,7 +67,8 @@ void TellOfFailure(const QString& file, const std::exception& error)
     RunInMainThread([text] { ShowMessage(text, MessageKind::Error); });
 }
 
-// Nobody has asked for it here: perhaps the user pressed a button of the program.
+// Asks the user whether a file that nobody has asked for here is one of the patient: he may have pressed a
+// button of the capture program.
 bool BelongsTo(const QString& file, const PatientIdentity& patient)
 {
     return AskYesNo(Text(text::VideoNotAskedFor).arg(file, PatientToDisplayText(patient)));
@@ -142,12 +143,12 @@ void TVideoCapture::Start(const ScanOrder& order)
     }
     if (ListCameras().empty()) {
         if (AskYesNo(Text(text::NoCameraSetUp), Answer::Yes))
-            StartProgram(program, {}); // without an argument it lets the user set one up
+            StartProgram(program, {}); // without an argument the program lets the user set up a camera
         return;
     }
     if (!IsFound(settings.ConfigurationName))
         return ShowMessage(Text(text::CameraNotFound).arg(settings.ConfigurationName));
-    StartProgram(program, {QStringLiteral("-")}); // it gets commands
+    StartProgram(program, {QStringLiteral("-")}); // with this argument the program takes commands
     const VideoCommand preview{.command = QStringLiteral("PREVIEW"), .camera = settings.ConfigurationName};
     BeginWith(preview, VideoState::Preview);
 }
@@ -249,7 +250,7 @@ void TVideoCapture::Close()
     WaitForEnd(m_patience);
 }
 
-// It may still write a film.
+// Waits until the program has ended, as it may still be writing a film.
 void TVideoCapture::WaitForEnd(std::chrono::milliseconds patience)
 {
     constexpr int kMorePatience = 4; // once the user has answered
@@ -309,7 +310,7 @@ qint64 TVideoCapture::CountWritten() const
     return bytes;
 }
 
-// Killed or not: now its films are whole.
+// The program has ended or was killed: no film of it grows any more.
 void TVideoCapture::Ended()
 {
     if (!m_program)

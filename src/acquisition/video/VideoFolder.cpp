@@ -22,7 +22,7 @@ QFileInfoList FilesIn(const QString& path)
     return QDir(path).entryInfoList(QDir::Files | QDir::Hidden, QDir::Time | QDir::Reversed);
 }
 
-// The program may outlive the workstation that has started it.
+// Whether somebody still writes the file: the program may outlive the workstation that has started it.
 bool IsStillWritten(const QString& path)
 {
     constexpr int kSecondsOfRest = 3;
@@ -78,7 +78,7 @@ TVideoFolder::~TVideoFolder()
 void TVideoFolder::LeaveToUser()
 {
     m_isLeft = true;
-    QFile::remove(m_folder + kStudy); // no start asks about it
+    QFile::remove(m_folder + kStudy); // so no later start asks about this folder
 }
 
 QString TVideoFolder::GetTagFile() const

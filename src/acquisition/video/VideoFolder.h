@@ -8,7 +8,7 @@
 
 class QLockFile;
 
-// Into which a capture program may have turned its film.
+// The DICOM file into which a capture program may have turned its film.
 QString DicomObjectOf(const QString& film);
 
 class TVideoFolder
@@ -32,7 +32,7 @@ public:
     QStringList ListFiles() const;
     qint64 CountBytes() const;
 
-    // Those of workstations that have ended, with patient and study as they are stored now.
+    // The folders that ended workstations have left, with patient and study as they are stored now.
     static std::vector<std::unique_ptr<TVideoFolder>> TakeOver();
 
 private:

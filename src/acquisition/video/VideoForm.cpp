@@ -22,7 +22,7 @@ std::shared_ptr<TVideoCapture> GetCapture()
     return RequireService<TVideoCapture>("TVideoCapture");
 }
 
-// Programs set up cameras while the panel is open.
+// A list of cameras that is read anew whenever it opens, as cameras are set up while the panel is shown.
 class CameraList : public QComboBox
 {
 public:

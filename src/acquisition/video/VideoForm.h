@@ -22,7 +22,7 @@ protected:
     void ShowView(const std::shared_ptr<IViewItem>& view) override;
 
 private:
-    // Two that exclude each other; the first stands for true.
+    // Adds two buttons that exclude each other; the first one stands for true.
     QWidget* AddChoice(QRadioButton*& yes, text::Number yesText, text::Number noText, bool isYes);
     void FillCameras();
     void KeepChoices() const;
@@ -39,7 +39,7 @@ private:
     QPushButton* m_capture;
     QTimer m_blink; // while a film is recorded
     bool m_isRed = true;
-    std::vector<QWidget*> m_sourceChoices; // can't change while the camera runs
+    std::vector<QWidget*> m_sourceChoices; // greyed while the camera runs
 };
 
 Panel VideoPanel();

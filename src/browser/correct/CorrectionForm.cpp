@@ -98,7 +98,7 @@ void TCorrectionForm::Run(
             } catch (const ECorrectionStopped&) {
                 problem = Text(text::Cancelled);
             } catch (const EDataBaseError& error) {
-                // Whether the rows were changed turns out when the server is back.
+                // Nobody can tell yet whether the rows were changed: that turns out when the server is back.
                 problem = error.IsConnectionLost() ? Text(text::CorrectionInterrupted) : error.Message();
             } catch (const Exception& error) {
                 problem = error.Message();

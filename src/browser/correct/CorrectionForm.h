@@ -27,11 +27,12 @@ public:
 protected:
     // Above the buttons; greyed while the work runs.
     void SetContent(QWidget* content, const QString& hint = {});
-    // The button or Enter.
+    // Called when the user presses the button that saves, or Enter.
     virtual void Save() = 0;
     void EnableSave(bool isEnabled);
 
-    // The images that it concerns are on display perhaps: then they are loaded again afterwards.
+    // Does the work in the thread. Images on display that it concerns are closed before, and loaded again
+    // afterwards.
     void Run(std::function<void(const TCorrection&)> work, StoredFiles files,
         const TSqlFilter& stored = TSqlFilter());
 
@@ -47,5 +48,5 @@ private:
     QPushButton* m_save;
     QPushButton* m_cancel;
     std::function<void()> m_reopen;
-    std::jthread m_thread; // last: uses all else
+    std::jthread m_thread; // stands last, since the thread uses all other members
 };

@@ -153,7 +153,7 @@ void TListCommands::SetState(int state)
             return GetDataBase()->UpdateStudyState(keys, state, false);
         } catch (const Exception& error) {
             LogWarning(QStringLiteral("UpdateStudyState"), error.Message());
-            return -1; // the others get theirs
+            return -1; // the other selected studies still get the state
         }
     });
 }
@@ -168,7 +168,7 @@ void TListCommands::ShowStudiesOfPatient()
         WantPatientWithoutID(keys.GetPatientName());
 }
 
-// Only the name tells him from all others who have none.
+// Searches a patient without an ID: only the name tells him from others who have none.
 void TListCommands::WantPatientWithoutID(const QString& patientName)
 {
     const PersonNameParts name = PersonNameParts::Of(patientName);
@@ -181,7 +181,7 @@ void TListCommands::NewPatient()
     if (!entered)
         return;
     m_list.AddPatientStudy(entered->patient, entered->study);
-    m_list.window()->close(); // the viewer shows whose images come next
+    m_list.window()->close(); // the viewer shows for whom new images will be
 }
 
 void TListCommands::AddStudy()
@@ -229,7 +229,7 @@ void TListCommands::Delete()
 
 void TListCommands::CopyToDatabase()
 {
-    if (WaitForImport(m_list.window())) // else some would be missing
+    if (WaitForImport(m_list.window())) // images that are still being imported would be missing
         TMoveToDatabaseForm::Execute(m_list.GetSelectedKeys(), m_list.window());
 }
 
@@ -306,7 +306,8 @@ void TListCommands::StartExternalProgram()
             Text(text::ExternalProgramMissing));
 }
 
-// By the user, and nothing that is loaded speaks against it.
+// Whether the user has chosen the study for new images: he has picked it himself, and no images of others are
+// loaded.
 bool TListCommands::IsChosen(const TImageKeys& keys) const
 {
     return m_isFollowed && m_list.IsPicked() && (MayEnterPatient() || HasOpenImages(keys));

@@ -19,7 +19,7 @@ public:
     TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow& window);
 
     void NewPatient();
-    // For the buttons beside the thumbnails.
+    // These commands belong to the buttons beside the thumbnails.
     void EditSeriesComment();
     void StartPlanning();
     void StartRenderer();
@@ -78,6 +78,7 @@ private:
     TPicList& m_strip;
     IViewerWindow& m_window;
     QTimer m_rest;
-    // There were no images when the selection changed. Its own may come before it rests.
+    // No images were loaded when the selection changed, so that it may decide whose new images are. Images of
+    // the selected study itself may be there by the time it rests.
     bool m_isFollowed = true;
 };

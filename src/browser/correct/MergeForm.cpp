@@ -109,7 +109,8 @@ void TStudyMergeForm::Save()
     if (!chosen)
         return;
     m_target.LoadByID(chosen->data(0, Qt::UserRole).toInt());
-    // Before and after: the target may have a part of the study, which becomes one with this.
+    // Finds the study under both patients: the target may have a part of it already, which becomes one with
+    // this.
     TSqlFilter stored;
     stored.Add(QStringLiteral("stud.tag0020000D = %1"), m_study.studyInstanceUID);
     stored.Add(QStringLiteral("stud.dicpatid IN (%1, %2)").arg(m_patient.id).arg(m_target.id));

@@ -35,7 +35,8 @@ bool HasOpenImages(const TImageKeys& study)
     return hasImages;
 }
 
-// Their names don't tell: the rows may have been corrected before without the files.
+// Open images are found by their UIDs, not by the patient's name: the rows may have been corrected before
+// without the files.
 TOpenImages::TOpenImages(const TSqlFilter& stored)
     : m_stored(stored)
 {
@@ -44,7 +45,7 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
         return;
     TIDService& ids = GetIDService();
     QSet<int> concerned;
-    QSet<std::pair<int, int>> studies; // with their patients
+    QSet<std::pair<int, int>> studies; // keys of studies, each with the key of its patient
     for (const FoundImage& image : FindImages(m_stored)) {
         const TImageRecord& record = image.record;
         const int patient = GetPatientKey(record);
@@ -85,7 +86,8 @@ void TOpenImages::Close()
             m_closedSeries.insert(*series);
         }
     for (const auto& image : std::exchange(m_images, {}))
-        if (const auto series = image->GetSeries()) // else it went with those before, or meanwhile
+        // Without a series the image was closed with those before it, or meanwhile.
+        if (const auto series = image->GetSeries())
             Close(series);
 }
 
@@ -124,7 +126,8 @@ void TOpenImages::Reopen(IViewerWindow& window) const
         byUID.insert(image.record.sopInstanceUID, &image);
         known.Add(image.record);
     }
-    FollowLateImages(known, ImageLevel::Study); // those of the new name
+    // From now on, images that arrive under the new name come to the screen, too.
+    FollowLateImages(known, ImageLevel::Study);
     // Those that no window showed come to one that shows their patient.
     QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
     std::map<QWidget*, TStudyTree> trees;

@@ -21,15 +21,16 @@ bool HasOpenImages(const TImageKeys& study);
 class TOpenImages
 {
 public:
-    // Of those that the filter finds in the database, and images of their studies that aren't stored yet.
+    // Notes which of the stored images that the filter finds are open, and images of their studies that
+    // aren't stored yet.
     explicit TOpenImages(const TSqlFilter& stored);
 
     bool IsEmpty() const { return m_images.empty(); }
 
     // False when the user would rather keep what isn't stored yet.
     bool MayGo(QWidget* parent) const;
-    // They leave the viewer, which keeps what the user did to them: afterwards their files hold images of
-    // another patient. Those that are still being loaded don't come any more.
+    // Closes the images, since their files will name another patient. What the user did to them is kept.
+    // Images that are still being loaded don't come any more.
     void Close();
     // Those that were closed are loaded anew from the database, each into the window that showed it, where
     // they stand as before. Others come to the given one.
@@ -41,7 +42,7 @@ private:
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
     QHash<int, QString> m_series;               // UIDs of all that are stored, by their keys
-    QSet<int> m_patients;                       // to whom they belong
+    QSet<int> m_patients;                       // keys of the patients to whom the images belong
     QStringList m_closed;                       // the UIDs of the images
     QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
     QSet<QString> m_closedSeries;               // those that weren't complete yet

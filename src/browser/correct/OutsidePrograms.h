@@ -19,5 +19,6 @@ ProgramCall MakeExternalCall(const QString& program, const QStringList& imageFil
 
 // Where the installation has put the volume renderer; empty when it has none.
 QString FindVolumeRenderer();
-// In the program's own folder, without waiting. Raises when it isn't there, with the text as the reason.
+// Starts the program in its own folder, and doesn't wait for its end. Raises with the text as the reason when
+// the program isn't there.
 void StartProgram(const ProgramCall& call, const QString& missing);

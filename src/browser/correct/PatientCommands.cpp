@@ -19,7 +19,7 @@
 
 namespace {
 
-// Those of earlier selections, for which no image has come.
+// Removes patients from the viewer who were selected earlier, and for whom no image has come.
 void RemoveEmptyPatients(IDataContainer2& container)
 {
     const int current = container.GetCurrentPatientKey();
@@ -46,7 +46,7 @@ TImageKeys ActiveStudy(const CommandContext& context)
 
 bool MayFillDatabase(const QString& databaseFile, const QString& studyInstanceUID)
 {
-    static QSet<QString> confirmed; // studies
+    static QSet<QString> confirmed; // UIDs of studies that the user has agreed to
     const auto isIt = [file = ParseDatabaseName(databaseFile)](const TDatabaseItem& item) {
         return ParseDatabaseName(item.databaseFilepath) == file;
     };

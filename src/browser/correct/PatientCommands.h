@@ -15,7 +15,8 @@ class QWidget;
 // doesn't mean to fill it: he is asked, once for each study.
 bool MayFillDatabase(const QString& databaseFile, const QString& studyInstanceUID);
 
-// Not while images are loaded: new ones would come to the new patient.
+// Whether a new patient may be entered. Not while images are loaded: the next images would come to the new
+// patient, though others are on the screen.
 bool MayEnterPatient();
 inline constexpr char kEnterPatientCommand[] = "{C63DAA59-2833-4813-B7BF-7D929E7C2DBC}";
 
@@ -33,8 +34,9 @@ bool EditStudy(const TImageKeys& study, IViewerWindow& window, QWidget* parent);
 
 // New images belong to the study from now on, and the viewer shows whose they will be.
 void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request = nullptr);
-// The user has entered it just now: what he asked for before doesn't take the window from it.
+// Shows a study that the user has entered just now. Images that he asked for before don't take the window
+// from it.
 void BeginStudy(const TImageKeys& study, const IViewerWindow& window);
 
-// The same and the report for the study on the screen, as commands of the viewer windows.
+// The commands of the viewer windows that do this for the study on the screen, and the one for its report.
 std::vector<Command> PatientCommands();

@@ -41,9 +41,9 @@ const TaskRules& RulesOf(PatientTask task)
 }
 
 constexpr int kLabelWidth = 125;
-constexpr int kLongestName = 64; // all parts together
+constexpr int kLongestName = 64; // counts all parts of the name together
 
-// What would part a value in the file, or break readers, can't be typed.
+// Keeps the user from typing characters that would part a value in the file, or break its readers.
 void Limit(QLineEdit* field, int mostCharacters, const char* forbidden)
 {
     field->setMaxLength(mostCharacters);

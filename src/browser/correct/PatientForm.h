@@ -26,7 +26,7 @@ public:
     TNewPatientForm(PatientTask task, const TDBPatient& patient, const TDBStudy& study, IViewerWindow& window,
         QWidget* parent);
 
-    // After the form was accepted: as they are stored.
+    // The patient and the study as they are stored, after the form was accepted.
     const TDBPatient& GetPatient() const { return m_result->patient; }
     const TDBStudy& GetStudy() const { return m_result->study; }
 

@@ -13,7 +13,8 @@
 
 namespace {
 
-// The configuration isn't loaded for it: that would look for the folder, and wait with the whole window.
+// Reads the name of the folder alone. To load the configuration object would look for the folder, and the
+// window would wait for a share that is gone.
 QString ExportFolder()
 {
     const TIntegrationConfig& config = IntegrationConfig();

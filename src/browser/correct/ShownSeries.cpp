@@ -11,7 +11,8 @@
 
 namespace {
 
-// Lives until all have come, or nothing more comes with the request.
+// Brings the images back to their places as they come. The object lives until all have come, or nothing more
+// comes with the request.
 class TReturn : public QObject, public IDataContainerEvents
 {
 public:
@@ -27,7 +28,7 @@ public:
     {
         const auto image = m_images.constFind(instance->GetDataItem()->GetSOPInstanceUID());
         if (image != m_images.cend() && !m_wish.expired()) {
-            // The area learns of it only now.
+            // The series area learns of a new image only after this event.
             QTimer::singleShot(
                 0, parent(), [instance, isActive = *image] { Guarded([&] { Show(*instance, isActive); }); });
             m_images.erase(image);
@@ -51,7 +52,7 @@ private:
             area->ScrollBy(index / area->GetTiles().width());
     }
 
-    QHash<QString, bool> m_images; // whether it is the active one
+    QHash<QString, bool> m_images; // by UID, whether the image was the active one
     std::weak_ptr<TLoadAction> m_wish;
     Subscription m_events;
 };

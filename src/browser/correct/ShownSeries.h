@@ -12,13 +12,13 @@ class TLoadAction;
 class TShownSeries
 {
 public:
-    // Those of all windows.
+    // Notes the series that all windows show now.
     TShownSeries();
 
     // The series that a window shows, as their files name them, in the order of its areas.
     QStringList GetSeries(const QWidget* window) const;
-    // Its stacks go to the image that was shown as soon as that comes with the request, and the image with
-    // which the user worked is the active one again.
+    // Turns the stacks of the window to the images that were shown, as soon as these come with the request.
+    // The image with which the user worked becomes the active one again.
     void Return(QWidget* window, const std::shared_ptr<TLoadAction>& wish) const;
 
 private:

@@ -129,7 +129,7 @@ void TCreatePatientMediumForm::Update()
     m_create->setEnabled(hasImages);
 }
 
-// An installation may have got it meanwhile.
+// Shows whether a viewer can go onto the disc. An installation may have got one since the window was opened.
 void TCreatePatientMediumForm::ShowViewer()
 {
     const QString viewer = TPatientMediumImageBuilder::GetCDFolder();
@@ -148,7 +148,7 @@ void TCreatePatientMediumForm::showEvent(QShowEvent* event)
 void TCreatePatientMediumForm::ShowJobs()
 {
     while (QLayoutItem* row = m_jobs->takeAt(0)) {
-        row->widget()->hide(); // it goes later, when it is the button of this very row that was clicked
+        row->widget()->hide(); // hidden first and deleted later, as the click came from a button of this row
         row->widget()->deleteLater();
         delete row;
     }
@@ -198,7 +198,7 @@ void TCreatePatientMediumForm::AddFiles(const QStringList& fileNames)
             TDicomObject object;
             try {
                 object.LoadFromFile(name);
-            } catch (const Exception&) { // it has no UID, then
+            } catch (const Exception&) { // a file that can't be read has no UID
             }
             const TDataset& data = object.Data();
             files.push_back({name, PatientOf(data), data.GetString(tag::SOPClassUID),
@@ -227,7 +227,7 @@ void TCreatePatientMediumForm::Collect(
         for (const File& file : files)
             collect(file.name, file.sopClassUID, file.sopInstanceUID, file.transferSyntaxUID);
     });
-    // After the files, which come the same way.
+    // The studies are told after their files, which come to the main thread the same way.
     RunInMainThread([list = QPointer(m_files), studies] {
         if (list)
             Guarded([&] {
@@ -262,7 +262,7 @@ bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
     return true;
 }
 
-// Without a folder when the user wants none.
+// Makes the disc. The answer has no folder when the user wants no disc.
 PatientDisc TCreatePatientMediumForm::MakeDisc(const DiscSettings& settings)
 {
     const auto images = m_files->GetImages();
@@ -284,7 +284,7 @@ PatientDisc TCreatePatientMediumForm::MakeDisc(const DiscSettings& settings)
     progress.exec();
     if (!failure.isEmpty())
         throw Exception(Text(text::DiscNotCreated) + u'\n' + failure);
-    if (run.WasCancelled()) { // he was too late for the run
+    if (run.WasCancelled()) { // the user has cancelled too late for the run to notice
         WithdrawPassword(disc);
         return {};
     }
@@ -325,7 +325,7 @@ void TCreatePatientMediumForm::dropEvent(QDropEvent* event)
     for (const QUrl& url : event->mimeData()->urls())
         files << url.toLocalFile();
     event->acceptProposedAction();
-    // The program that they come from waits for the end of this event.
+    // The program from which files are dropped waits for the end of this event, so they are added later.
     QMetaObject::invokeMethod(
         this, [this, files] { Guarded([&] { AddFiles(files); }); }, Qt::QueuedConnection);
 }

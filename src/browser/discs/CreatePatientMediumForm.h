@@ -62,5 +62,5 @@ private:
     QPushButton* m_create;
 };
 
-// The one of the program.
+// Shows the only window of this kind.
 TCreatePatientMediumForm& ShowPatientMediumForm(QWidget* parent);

@@ -30,7 +30,7 @@ constexpr text::Number kTitles[] = {
     text::CreatedColumn, text::DiscLabel, text::PatientName, text::Birthdate, text::PasswordOfService};
 constexpr int kWidths[] = {150, 130, 300, 110, 150};
 
-// Older programs wrote this date when there was none.
+// Older programs wrote a date of this year when the date of birth wasn't known.
 constexpr int kYearOfNone = 1899;
 
 }
@@ -162,6 +162,6 @@ void ShowPasswordList(QWidget* parent)
     static QPointer<TPasswordListForm> form;
     if (!form)
         form = new TPasswordListForm(parent);
-    form->hide(); // it reads the list whenever it is shown
+    form->hide(); // hidden first, since the window reads the list whenever it is shown
     ShowFor(parent, *form);
 }

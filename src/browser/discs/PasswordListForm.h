@@ -30,5 +30,5 @@ private:
     TWorker<PasswordSheet> m_printer;
 };
 
-// The one of the program, with what is in the database now.
+// Shows the only window of this kind, with what is in the database now.
 void ShowPasswordList(QWidget* parent);

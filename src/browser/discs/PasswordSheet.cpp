@@ -14,7 +14,8 @@ namespace {
 
 const QString kTitle = QStringLiteral("Patient-Medium Password Printout");
 
-// The printer of the last sheet; for the first one the paper that sheets are laid out for.
+// Loads the printer of the last sheet. For the first one it is the usual printer, with the paper that sheets
+// are laid out for.
 TPBPrinterSetupDialog LoadPrinter(const std::stop_token& stop)
 {
     TPBPrinterSetupDialog printer;
@@ -57,7 +58,7 @@ private:
     static QFont FontOf(int size)
     {
         QFont font(QStringLiteral("Courier New"), size, QFont::Bold);
-        font.setStyleHint(QFont::Monospace); // where there is no such font
+        font.setStyleHint(QFont::Monospace); // stands in where the named font is missing
         return font;
     }
 

@@ -13,9 +13,9 @@ struct PasswordSheet
     QString password;
 };
 
-// Prints it on the printer that is set up for such sheets, and asks for one the first time. False when the
-// user chose none. Raises when the sheet can't be printed. Waits for the print server: not for the main
-// thread.
+// Prints the sheet on the printer that is set up for such sheets, and asks for a printer the first time.
+// False when the user chose none. Raises when the sheet can't be printed. Waits for the print server: not for
+// the main thread.
 bool PrintPasswordSheet(const PasswordSheet& sheet, const std::stop_token& stop);
-// Lets the user choose the printer for them.
+// Lets the user choose the printer for password sheets.
 void SetUpSheetPrinter(QWidget* parent);

@@ -14,13 +14,14 @@ void Report(const QString& text, LogLevel level = LogLevel::Information)
     LogMessage({}, QStringLiteral("Patient CD"), text, level);
 }
 
-// The next disc doesn't wait until the user has read it.
+// Shows a message without waiting: the next disc is begun before the user has read it.
 void Tell(const QString& text, MessageKind kind)
 {
     RunInMainThread([=] { ShowMessage(text, kind, Text(text::PatientDisc)); });
 }
 
-// What the user must know to open the disc, when there is no sheet that says it.
+// Prints the sheet with the password of an encrypted disc. When that fails, answers a text that tells the
+// user the password.
 QString PrintSheet(const PatientDisc& disc, const std::stop_token& stop)
 {
     if (disc.password.isEmpty())
@@ -40,7 +41,7 @@ QString PrintSheet(const PatientDisc& disc, const std::stop_token& stop)
     return QStringLiteral("\n\n") + Text(text::SheetNotPrinted).arg(disc.password) + u'\n' + problem;
 }
 
-// Another disc may be in the drive the next time.
+// Tries again as long as the user wants: another disc may be in the drive the next time.
 QString BurnUntilWritten(TImageBurner& burner, const QString& name, const std::stop_token& stop)
 {
     for (;;)
@@ -91,7 +92,7 @@ void TPatientCDBurnThread::Stop()
 {
     for (const auto& job : m_jobs)
         job->stop.request_stop();
-    // Those that wait are still taken up, to withdraw their passwords.
+    // Discs that wait are still taken up, only to withdraw their passwords.
     while (m_worker && !m_worker->IsIdle()) {
         ServeSynchronizedCalls();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
@@ -116,7 +117,7 @@ void TPatientCDBurnThread::Write(const std::shared_ptr<Job>& job)
     const QString name = Text(text::DiscOfPatient).arg(disc.label, disc.patients.names);
     try {
         Burn(job, name);
-    } catch (const EAbort&) { // the user knows it
+    } catch (const EAbort&) { // the user has ended it himself
         WithdrawPassword(disc);
     } catch (const std::exception& error) {
         const QString reason = QString::fromUtf8(error.what());

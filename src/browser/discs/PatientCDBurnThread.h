@@ -11,7 +11,7 @@ class TPatientCDBurnThread : public QObject
 {
     Q_OBJECT
 public:
-    // The one of the program.
+    // The only object of the program.
     static TPatientCDBurnThread& Instance();
 
     struct Job
@@ -27,7 +27,8 @@ public:
     const Jobs& GetJobs() const { return m_jobs; } // that wait or are being written
     void Cancel(Job& job);
 
-    // Asks the user before the program ends. Then Stop gives up what isn't written.
+    // Asks the user whether the program may end while discs are being written. If so, Stop gives up what
+    // isn't written.
     bool MayEnd() const;
     void Stop();
 

@@ -26,7 +26,8 @@ namespace {
 
 using Items = std::vector<std::shared_ptr<IDataItem>>;
 
-// What is on its way from the image database comes along from there.
+// Whether an image that is still being loaded would be missing on the disc. What comes from the image
+// database is taken from there.
 bool IsMissing(const TLoadAction& loading, const std::vector<OpenedStudy>& studies)
 {
     const QString series = GetIDService().GetSeriesUID(loading.GetKeys().series);
@@ -93,7 +94,8 @@ TPatientCDConfirmForm::CopyMode TPatientCDConfirmForm::GetCopyMode() const
 void AddToPatientDisc(const CommandContext& context)
 {
     QWidget* window = context.window.GetWidget();
-    if (!context.view) { // for what it has already, and for files that are dropped there
+    // Without an image the window is opened for what it lists already, and for files that are dropped there.
+    if (!context.view) {
         ShowPatientMediumForm(window);
         return;
     }

@@ -21,7 +21,8 @@ void AskAboutProblems(const TExportRun& run)
         throw EAbort(QStringLiteral("The user wants no disc that lacks something."));
 }
 
-// The images that anybody could read go when the archive is there, and with the folder of the disc otherwise.
+// Packs the images into an encrypted archive, and removes those that anybody could read. After a failure they
+// are removed with the folder of the disc.
 void Encrypt(const TExportRun& run, PatientDisc& disc)
 {
     const QString images = disc.folder->GetImages();
@@ -29,7 +30,7 @@ void Encrypt(const TExportRun& run, PatientDisc& disc)
     disc.password = MakeRandomPassword();
     PackMediumFolder(run, images, target + QStringLiteral("Data.zip"), disc.password);
     TDirectoryHelper::DeleteDirectory(images, true);
-    // An installation may have a program that unpacks it.
+    // An installation may have a program that unpacks the archive, which then goes onto the disc.
     for (const char* name : {"PatUnzip.exe", "Autorun.inf"})
         if (const QString file = DataPath(QStringLiteral("Burning/") + QLatin1String(name));
             IsExistingFile(file))

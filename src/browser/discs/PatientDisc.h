@@ -9,13 +9,13 @@ struct PatientDisc
     std::unique_ptr<TDiscFolder> folder;
     QString label = {};
     PatientsOnMedium patients = {};
-    // Of an encrypted one
+    // These are known for an encrypted disc only.
     QString password = {};
     int passwordID = 0;
 };
 
-// In the thread of the run. Asks the user when images are missing or other than expected. Raises when there
-// will be no disc, and EAbort when the user wants none.
+// Makes the disc; called in the thread of the run. Asks the user when images are missing or other than
+// expected. Raises when there will be no disc, and EAbort when the user wants none.
 PatientDisc MakePatientDisc(TExportRun& run, const std::vector<ImageToExport>& images,
     const TPatientMediumOptions& options, bool isEncrypted, const DiscSettings& settings);
 

@@ -44,7 +44,7 @@ QString TemporaryFolderName()
 class TFileKeeper
 {
 public:
-    // Where the image's file is from now on. Any thread.
+    // Answers where the image's file is from now on. Any thread may call it.
     QString Secure(const QString& fileName, const QString& sopInstanceUID, bool isTemporary)
     {
         if (!IsExistingFile(fileName) || !(isTemporary || MayGo(fileName)))
@@ -57,7 +57,8 @@ public:
         const QString target = MakeFolder() + file.fileName();
         CopyWholeFile(fileName, target);
         CopyCompanionFiles(fileName, target);
-        if (IsImageFileName(file.fileName())) // of images on archive discs they lie with the others
+        // The companion files of images on archive discs lie beside them.
+        if (IsImageFileName(file.fileName()))
             CopyCompanionFiles(
                 GetApplication()->GetPicDir() + ImageSubFolder(file.fileName()) + file.fileName(), target);
         return copy = target;
@@ -92,7 +93,7 @@ private:
 
 namespace {
 
-// There is nothing to be opened: the images are in the image database.
+// Lists the collected images without opening any: they are in the image database.
 class PreviewSource : public TDicomDirSource
 {
 public:
@@ -196,7 +197,7 @@ void TCollectedFiles::Follow(const std::vector<OpenedStudy>& studies)
 
 bool TCollectedFiles::TakeLater()
 {
-    // What is posted meanwhile may change the members.
+    // A copy, since calls from other threads may change the member meanwhile.
     QSet<QString> known = m_known;
     for (const TStoreItem& item : m_files.Items())
         known << item.sopInstanceUID;

@@ -23,12 +23,12 @@ public:
     TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles, text::Number title);
     ~TCollectedFiles() override;
 
-    // Takes the files of a retrieve (MoveTarget::Callback), in its thread. Those that may go at any time are
-    // copied.
+    // Takes the files of a retrieve (MoveTarget::Callback), in its thread. Temporary files, which may go at
+    // any time, are copied.
     TImageCallback GetCollector(bool areTemporary = false);
     // Shows what has come. The user is told which files were missing.
     void RetrieveEnded(bool isComplete, MoveTarget target);
-    // Studies that are listed as a whole, whatever becomes of their windows.
+    // Notes studies that are listed as a whole, so that TakeLater finds what arrives of them.
     void Follow(const std::vector<OpenedStudy>& studies);
     // Adds what the image database has of them, each image once. False when nothing has come since.
     bool TakeLater();
@@ -39,7 +39,7 @@ public:
     void SetSizeOfOthers(std::int64_t size); // of what goes along with the images
     const DicomExportProfile& GetProfile() const { return m_profiles.Selected(); }
 
-    void Remove(const std::vector<ImageToExport>& images); // what has come meanwhile stays
+    void Remove(const std::vector<ImageToExport>& images); // images that have come meanwhile stay
     void Clear() { Remove(GetImages()); }
 
 Q_SIGNALS:
@@ -62,7 +62,7 @@ private:
     std::int64_t m_size = 0;
     std::int64_t m_sizeOfOthers = 0;
     bool m_isBeingShown = false;
-    bool m_isOutdated = false;       // what is shown
+    bool m_isOutdated = false;       // the directory on display lacks files that have come since
     const QTemporaryDir m_directory; // for the DICOMDIR that is shown
     TDataSelector* m_list;
     QLabel* m_count;

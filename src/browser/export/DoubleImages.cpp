@@ -18,7 +18,7 @@ enum class Kept
 // The later file is mostly that of the image database, which is found again when it is moved.
 Kept ChooseFile(const QString& former, const QString& later)
 {
-    if (!IsExistingFile(former)) // whoever gave it has taken it away again
+    if (!IsExistingFile(former)) // the former file was temporary, and has gone
         return Kept::Later;
     try {
         TDicomObject formerHeader;
@@ -32,7 +32,7 @@ Kept ChooseFile(const QString& former, const QString& later)
             return Kept::Both;
         const bool hasLosses = known == KnownImage::Similar && IsLossySyntax(image.GetTransferSyntax());
         return hasLosses || !image.IsComplete() ? Kept::Former : Kept::Later;
-    } catch (const Exception&) { // what nobody can tell
+    } catch (const Exception&) { // a file that can't be read isn't compared
         return Kept::Both;
     }
 }

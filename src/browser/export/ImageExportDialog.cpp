@@ -34,7 +34,7 @@ struct ExportedImages
     int written = 0;
 };
 
-// In the thread of the run.
+// Exports the images, in the thread of the run.
 ExportedImages ExportImages(TExportRun& run, const std::vector<ImageToExport>& images,
     TAgreedPatients patients, const DicomExportProfile& profile, const QString& folder)
 {

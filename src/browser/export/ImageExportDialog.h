@@ -34,5 +34,5 @@ private:
     QPushButton* m_export;
 };
 
-// The one of the program, shown before other windows.
+// Shows the only window of this kind before the others.
 TImageExportDialog& ShowImageExport(QWidget* parent);

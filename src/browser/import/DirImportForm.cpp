@@ -70,7 +70,8 @@ TDirImportForm::TDirImportForm(QWidget* parent)
     layout->addLayout(MakeFooter());
     ResizeToTexts(*this, {820, 600});
 
-    // Its own window takes this one along, the first one the whole program.
+    // Follows the windows whose end is this one's, too: its own window takes this one along, the first one
+    // the whole program.
     parent->window()->installEventFilter(this);
     if (const auto windows = GetViewerWindows(); windows->GetCount() > 0)
         windows->GetWindow(0)->GetWidget()->installEventFilter(this);

@@ -43,7 +43,7 @@ private:
 
     TDirectoryJob m_job;
     bool m_isScanning = false;
-    QString m_scannedFolder; // as it was written then
+    QString m_scannedFolder; // the folder as the user had written it when it was scanned
 
     QLineEdit* m_folder;
     QComboBox* m_mask;

@@ -21,7 +21,7 @@
 
 namespace {
 
-// By their numbers, which are stored.
+// In the order of their numbers, which are stored.
 constexpr const char* kValueRepresentations[] = {"AE  Application Entity", "AS  Age string",
     "AT  Attribute tag", "CS  Code string", "DA  Date", "DD  Data set", "DS  Decimal string",
     "FD  Floating Point Double", "FL  Floating Point Single", "IS  Integer string", "LO  Long string",
@@ -148,7 +148,7 @@ QWidget* TColumnEditor::MakeProperties()
     m_alignment = MakeChoice({"Left", "Center", "Right"});
     m_isHidden = new QCheckBox(QStringLiteral("Hide Attribute"));
     m_isFormatted = new QCheckBox(QStringLiteral("Format Value"));
-    // As wide as there is room.
+    // Both lists take the width that there is, not that of their longest entry.
     for (QComboBox* choice : {m_description, m_vr}) {
         choice->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
         choice->setMinimumContentsLength(16);

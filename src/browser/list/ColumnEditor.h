@@ -12,8 +12,8 @@ class QListWidget;
 class QRadioButton;
 class QToolButton;
 
-// Each change is announced at once, so that the browser behind shows it. Who opened the editor goes back to
-// the old layout unless it is accepted.
+// Each change is announced at once, so that the browser behind shows it. Whoever opened the editor restores
+// the old layout unless the user accepts it.
 class TColumnEditor : public QDialog
 {
     Q_OBJECT

@@ -23,7 +23,8 @@ namespace {
 
 constexpr std::chrono::milliseconds kBlinkInterval(150);
 constexpr std::chrono::milliseconds kStoreDelay(500); // a drag brings many widths
-constexpr int kEarlyEnterLimit = 500;                 // milliseconds; later the user didn't mean these rows
+// Milliseconds. Rows that come later aren't those for which the user has pressed Enter.
+constexpr int kEarlyEnterLimit = 500;
 
 QLabel* MakeTextLabel(QWidget* parent)
 {
@@ -32,7 +33,7 @@ QLabel* MakeTextLabel(QWidget* parent)
     return label;
 }
 
-// Columns have come that nobody asked for when the rows were searched.
+// Whether the new layout has columns whose values weren't asked for when the rows were searched.
 bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
 {
     for (std::size_t i = 0; i < now.headers.size(); ++i)
@@ -99,7 +100,7 @@ TDataSelector::TDataSelector(
     layout->addLayout(title);
     layout->addWidget(m_header);
     layout->addWidget(m_tree, 1);
-    layout->addWidget(m_notice); // below: no row moves under the pointer
+    layout->addWidget(m_notice); // stands below the list, so that no row moves under the pointer
 
     m_store.setSingleShot(true);
     m_store.setInterval(kStoreDelay);
@@ -141,7 +142,7 @@ void TDataSelector::MakeTitle()
     m_notice->setWordWrap(true);
     m_notice->setContentsMargins(8, 4, 8, 4);
     m_notice->setAutoFillBackground(true);
-    QPalette warning = m_notice->palette(); // unlike a selected row
+    QPalette warning = m_notice->palette(); // a notice must not look like a selected row
     warning.setColor(QPalette::Window, QColor(0x7A, 0x52, 0x14));
     warning.setColor(QPalette::WindowText, Qt::white);
     m_notice->setPalette(warning);
@@ -154,8 +155,8 @@ void TDataSelector::MakeList()
     connect(m_header, &THeaderCtrl::ColumnsChanged, this, &TDataSelector::LayoutChanged);
 
     m_tree = new TRowTree(this);
-    // Before the selection hears of it, which would turn to a neighbour: the series of another patient would
-    // stand below the list.
+    // This comes before the selection hears of removed rows. It would turn to a neighbour, and the series of
+    // another patient would stand below the list.
     connect(m_rows, &TStudyRows::rowsAboutToBeRemoved, this,
         [this](const QModelIndex& parent, int first, int last) {
             const QModelIndex focused = GetFocusedTopIndex();
@@ -206,7 +207,8 @@ void TDataSelector::MakeList()
     connect(m_rows, &TStudyRows::StateChanged, this, &TDataSelector::UpdateState);
     connect(m_rows, &TStudyRows::QueryEnded, this, &TDataSelector::RestoreSelection);
     connect(m_rows, &TStudyRows::QueryStarted, this, [this] {
-        m_selectsAfterQuery = false; // nobody may have asked for it: another disc was put in
+        // The list may have been searched anew without the user, as another disc was put in.
+        m_selectsAfterQuery = false;
         m_tree->BeginSearch();
         ShowNotice({});
         ShowLevelHeader(*HeaderOfDepth(m_rows->GetLayout().viewKind, 0));
@@ -216,7 +218,7 @@ void TDataSelector::MakeList()
         const TQuerySet& row = *m_rows->GetRow(index);
         if (row.children.empty())
             m_tree->collapse(index);
-        m_tree->doItemsLayout(); // it may have nothing to unfold
+        m_tree->doItemsLayout(); // draws the arrow of the row anew: there may be nothing to unfold
         if (row.findState == FindState::Failed)
             ShowNotice(row.problem);
     });
@@ -235,7 +237,7 @@ void TDataSelector::MakeList()
         m_tree->clearSelection();
         m_selectsAfterQuery = false;
         if (m_rows->HasMoreRows())
-            m_rows->Refresh(); // others move up
+            m_rows->Refresh(); // rows that the limit had left out take the places of the deleted ones
     });
 }
 
@@ -385,7 +387,7 @@ void TDataSelector::ShowColumnEditor()
         ApplyLayout(editor->GetLayout());
     });
     const bool isAccepted = editor->exec() == QDialog::Accepted;
-    if (!editor) // closed with the browser around it
+    if (!editor) // the editor was closed with the browser around it
         return;
     m_currentHeader = header;
     ApplyLayout(isAccepted ? editor->GetLayout() : before);
@@ -395,7 +397,7 @@ void TDataSelector::ShowColumnEditor()
     const bool loads = m_rows->GetLayout().options.testFlag(dsLoadOnDblClick);
     if (loads != before.options.testFlag(dsLoadOnDblClick))
         Q_EMIT LoadOnDoubleClickChosen(loads);
-    // Another kind of view has cleared the list, even if the user took it back.
+    // A change to another kind of view has cleared the list, even if the user has taken the change back.
     const bool isCleared = m_rows->GetFindState() == FindState::None;
     if (isSearched && (isCleared || NeedsOtherValues(before, m_rows->GetLayout()))) {
         m_rows->Repeat();
@@ -424,13 +426,13 @@ bool TDataSelector::HandleKey(int key)
         else
             MoveSelected();
         return true;
-    case Qt::Key_Escape: // with nothing to end it closes the window around
+    case Qt::Key_Escape: // when there is nothing to cancel, Escape closes the window around the list
         return m_rows->Cancel();
     case Qt::Key_Delete:
         if (m_rows->GetLayout().options.testFlag(dsAllowDelete))
             DeleteSelected();
         return true;
-    case Qt::Key_Asterisk: // would unfold all, with a search for each row
+    case Qt::Key_Asterisk: // Qt would unfold all rows, with a search for each
         return true;
     default:
         return false;
@@ -551,7 +553,7 @@ void TDataSelector::UpdateState()
     m_message->setText(message);
 }
 
-// The icons of rows that are at work.
+// Makes the icons of rows blink that are being searched or retrieved.
 void TDataSelector::Blink()
 {
     const bool isWorking = m_rows->IsAwaited() || m_rows->IsRetrieving();
@@ -580,7 +582,7 @@ void TDataSelector::SelectionChanged()
     Q_EMIT FocusChanged();
 }
 
-// What can't be seen is neither selected nor focused.
+// Rows below a folded one can't be seen, so they are neither selected nor focused.
 void TDataSelector::RowFolded(const QModelIndex& row)
 {
     const auto isBelow = [&](QModelIndex parent) {
@@ -593,7 +595,8 @@ void TDataSelector::RowFolded(const QModelIndex& row)
     for (const QItemSelectionRange& range : selection.selection())
         if (isBelow(range.parent()))
             hidden << range;
-    selection.QItemSelectionModel::select(hidden, QItemSelectionModel::Deselect); // but not the row itself
+    // The folded row itself stays selected.
+    selection.QItemSelectionModel::select(hidden, QItemSelectionModel::Deselect);
     if (isBelow(m_tree->currentIndex().parent()))
         selection.setCurrentIndex(row, QItemSelectionModel::NoUpdate);
 }
@@ -611,11 +614,12 @@ void TDataSelector::RestoreSelection()
             found = {row};
             break;
         }
-        // Another workstation has corrected its patient perhaps.
+        // A row with the same study counts, too: another workstation may have corrected its patient.
         if (!study.isEmpty() && ValueOf(names, tag::StudyInstanceUID) == study)
             found << row;
     }
-    // What the user does next must not meet another patient, who shares the study.
+    // Of several patients who share the study none is chosen: what the user does next must not meet the wrong
+    // one.
     if (found.size() < 2) {
         const QModelIndex firstInSight = m_tree->indexAt({0, 0});
         Select(found.value(0, firstInSight.isValid() ? firstInSight : m_rows->index(0, 0)));

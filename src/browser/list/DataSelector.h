@@ -45,11 +45,11 @@ public:
     // What Escape does in the list. False when neither a search nor a retrieve ran.
     bool Cancel() { return m_rows->Cancel(); }
 
-    // Of the selected rows. A row stands for all below it.
+    // Retrieves the images of the selected rows. A row stands for all below it.
     void MoveSelected(MoveTarget target = MoveTarget::Viewer, const TImageCallback& onImage = {});
-    // In place of the viewer: where Enter, a double click and the thumbnails retrieve to.
+    // Where Enter, a double click and the thumbnails retrieve to, when that isn't the viewer.
     void SetUsualTarget(MoveTarget target) { m_usualTarget = target; }
-    // Whether a double click opens a row, or unfolds it.
+    // Says whether a double click opens a row or unfolds it.
     void SetLoadOnDoubleClick(bool loads);
     void DeleteSelected();
     void Delete(const std::vector<TStudyRows::Choice>& rows);
@@ -61,7 +61,7 @@ public:
     TQuerySet* GetFocusedTopRow() const;
     int GetRowWidth() const; // with all columns
 
-    // A study that was just entered. It gets selected.
+    // Adds a study that was just entered, and selects it.
     void AddPatientStudy(const TDBPatient& patient, const TDBStudy& study);
     // The patient of the row that was selected last is called so now: the next search selects him again.
     void FollowCorrection(const PatientIdentity& patient);
@@ -81,7 +81,7 @@ public:
 
 Q_SIGNALS:
     void FocusChanged();                      // another row, or another selection
-    void RowClicked();                        // be it selected already
+    void RowClicked();                        // told also when the row was selected already
     void LoadOnDoubleClickChosen(bool loads); // by the user, in the column editor
     void MoveStarted();
     // Complete: all images have come, and their rows are still listed.
@@ -126,7 +126,7 @@ private:
     QLabel* m_notice; // what the user should know of the list
     TRowTree* m_tree;
     THeaderCtrl* m_header;
-    QLabel* m_message; // in place of rows
+    QLabel* m_message; // shown in place of rows
 
     QString m_lastProblem;
     TQueryItems m_remembered; // what names the top row that was selected last
@@ -134,7 +134,7 @@ private:
     bool m_selectsAfterQuery = false;
     bool m_isPicked = false;
     QElapsedTimer m_earlyEnter;       // since Enter was pressed before the rows were there
-    QPointer<QWidget> m_focusAtQuery; // who had the keyboard then
+    QPointer<QWidget> m_focusAtQuery; // the widget that had the keyboard when the search began
     QTimer m_store;
     QTimer m_blink;
 };

@@ -47,7 +47,7 @@ void THeaderCtrl::focusInEvent(QFocusEvent* event)
         GoToNext(1);
 }
 
-// Over hidden columns; at the last one it stays.
+// Goes to the next column that isn't hidden, and stays at the last one.
 void THeaderCtrl::GoToNext(int step)
 {
     int place = m_place + step;

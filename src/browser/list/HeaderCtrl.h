@@ -15,7 +15,7 @@ public:
     explicit THeaderCtrl(QWidget* parent);
 
     void ShowColumns(const TTagItems& columns, TDSOptions options);
-    // As the user has left them.
+    // The columns as the user has arranged them.
     TTagItems GetColumns() const;
 
 Q_SIGNALS:

@@ -84,14 +84,15 @@ void TPicList::ShowSeries()
     m_pictures = pictures;
     m_loading.request_stop();
     if (isSame)
-        return LoadPictures(); // some may have been drawn since
+        return LoadPictures(); // the series are the same, but more thumbnails may have been drawn since
     m_items.clear();
     if (!pictures)
         return;
     for (const SeriesPicture& series : *pictures) {
         auto* item = new QStandardItem(PlaceHolder(palette()),
             DicomDateToDisplayText(series.seriesDate) + u'\n' + series.seriesDescription);
-        // What nothing names can't be told from the rest of its study.
+        // A series without a UID or record can't be told from the rest of its study, so it can't be selected
+        // alone.
         item->setSelectable(!series.seriesUID.isEmpty() || !series.record.isEmpty());
         item->setToolTip(series.seriesDescription.toHtmlEscaped());
         m_items.appendRow(item);

@@ -16,7 +16,7 @@ int TextHeight(const QFont& font)
     return std::max(QFontMetrics(font).height(), kUsualTextHeight);
 }
 
-// On the highlight the lines of icons have the colour of the texts.
+// Paints an icon. On a selected row its lines have the colour of the texts.
 void PaintIcon(QPainter& painter, const QRect& place, const QIcon& icon, const QStyleOptionViewItem& option)
 {
     QPixmap picture = icon.pixmap(place.size());
@@ -68,7 +68,7 @@ int TRowDelegate::RowHeight(const QFont& font)
 
 int TRowDelegate::CellWidth(const TTagItem& column, const QFont& font)
 {
-    constexpr int kWidest = 4000; // whatever a stored layout says
+    constexpr int kWidest = 4000; // pixels; a stored layout may say more
     return column.visible ? std::clamp(column.headerWidth, 5, kWidest) * TextHeight(font) / kUsualTextHeight
                           : 0;
 }
@@ -116,7 +116,7 @@ void TRowDelegate::PaintLevel(
     const int level = std::max(0, *HeaderOfDepth(m_rows.GetLayout().viewKind, RowDepth(row) - 1) - 1);
     static const char* const kIcons[][2] = {{"im-user", "im-user"}, {"folder", "folder-open"},
         {"view-list-icons", "view-list-icons"}, {"image-x-generic", "image-x-generic"}};
-    // The study stands for the whole where patients have no rows of their own.
+    // Where patients have no rows of their own, the top rows are studies.
     const bool isTopStudy = m_rows.GetLayout().viewKind == vkPatientStudyView && !row.parent->parent;
     const QIcon icon = QIcon::fromTheme(
         QLatin1String(kIcons[isTopStudy ? 1 : level][option.state.testFlag(QStyle::State_Open)]));
@@ -179,7 +179,7 @@ bool TRowDelegate::helpEvent(
 {
     if (event->type() != QEvent::ToolTip || !index.isValid())
         return false;
-    // What doesn't fit into its cell, and on the icon what went wrong.
+    // The tool tip has the text that doesn't fit into its cell, and on the icon what went wrong.
     const TQuerySet& row = *m_rows.GetRow(index);
     const QFont font = FontOf(row, view->font());
     QString text = event->pos().x() < option.rect.left() + IconSize(view->font()) ? row.problem : QString();
@@ -189,7 +189,7 @@ bool TRowDelegate::helpEvent(
             && QFontMetrics(font).horizontalAdvance(content) > cell.rect.width() - 2 * kCellMargin)
             text = content;
     });
-    // Escaped: it comes from discs and nodes.
+    // The text is escaped, since it comes from discs and nodes.
     QToolTip::showText(event->globalPos(),
         text.isEmpty() ? QString()
                        : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()),

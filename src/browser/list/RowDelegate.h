@@ -16,7 +16,8 @@ public:
     static int IconSize(const QFont& font);
     static int RowHeight(const QFont& font);
     static int CellWidth(const TTagItem& column, const QFont& font); // 0 for a hidden one
-    static int ColumnWidth(int cellWidth, const QFont& font);        // the other way round
+    // From the width on the screen to that of the column.
+    static int ColumnWidth(int cellWidth, const QFont& font);
 
     // Rows of other levels are dimmed when the layout says so.
     void SetCurrentHeader(THeaderIndex header) { m_currentHeader = header; }
@@ -34,7 +35,7 @@ private:
     const TTagItems& ColumnsOf(const TQuerySet& row) const;
     QFont FontOf(const TQuerySet& row, const QFont& font) const;
     QColor TextColour(const TQuerySet& row, const QStyleOptionViewItem& option) const;
-    // Its icon, and whether something is going on or went wrong below it.
+    // Paints the icon of the row, and whether something is going on or went wrong below it.
     void PaintLevel(QPainter& painter, const QRect& place, const TQuerySet& row,
         const QStyleOptionViewItem& option) const;
 

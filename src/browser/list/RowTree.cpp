@@ -16,7 +16,7 @@ void TRowTree::KeepInPlace()
         return;
     const bool isAimed = m_isAimed && viewport()->underMouse();
     const QModelIndex aimedAt = isAimed ? indexAt(viewport()->mapFromGlobal(QCursor::pos())) : QModelIndex();
-    // At the top of a list that nobody points at, new rows are in sight.
+    // At the top of a list that nobody points at no row is kept in its place: new ones shall be in sight.
     const QModelIndex row =
         aimedAt.isValid() || verticalScrollBar()->value() == 0 ? aimedAt : indexAt({0, 0});
     if (row.isValid())
@@ -37,7 +37,7 @@ void TRowTree::ReturnToPlace()
         m_sinceMoved.start();
 }
 
-// Who clicks so soon has aimed at the row that was there before.
+// Whether rows have moved just now: a user who clicks so soon has aimed at the row that was there before.
 bool TRowTree::HasJustMoved() const
 {
     constexpr int kAimingTime = 300; // milliseconds

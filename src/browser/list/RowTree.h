@@ -10,15 +10,15 @@ class TRowTree : public QTreeView
 public:
     explicit TRowTree(QWidget* parent);
 
-    // While the selection changes: the user does it, by mouse or keyboard.
+    // Whether the user is changing the selection at this moment, by mouse or keyboard.
     bool IsInHand() const { return m_isInHand; }
 
     // A new search begins. Its first rows come to the top of the list until the user points at one.
     void BeginSearch() { m_isAimed = false; }
-    // Before rows come, go or change their order, and when that is done.
+    // KeepInPlace is called before rows come, go or change their order, and ReturnToPlace when that is done.
     void KeepInPlace();
     void ReturnToPlace();
-    // They may go wherever they belong after all.
+    // The rows needn't stay in their places after all.
     void GiveUpPlace() { m_kept.reset(); }
 
 protected:

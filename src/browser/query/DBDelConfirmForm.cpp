@@ -29,7 +29,7 @@ bool ConfirmDeletion(const QString& whose)
     QFont bold = heading->font();
     bold.setBold(true);
     heading->setFont(bold);
-    // A word of their own is known to those who may delete.
+    // The usual word is shown. A word from the settings isn't: only those who may delete know it.
     auto* text =
         new QLabel(Text(word == usual ? text::TypeDeleteToConfirm : text::TypeWordToConfirm), &dialog);
     auto* field = new QLineEdit(&dialog);

@@ -38,7 +38,7 @@ void ChooseDatabase(int index)
             action->SetStopped(true);
     if (const auto container = FindService<IDataContainer2>())
         container->GetDataLoader().ClearQueue();
-    config.ImageDatabase = chosen; // tells all lists
+    config.ImageDatabase = chosen; // the configuration tells all lists of it
 }
 
 // The standard one comes first.
@@ -177,7 +177,7 @@ void TDatabasePage::Refresh()
 {
     TFindSearchOptions* const searched = GetSearched();
     if (!isVisible() || !searched)
-        return; // it is done when the user comes back
+        return; // the list is brought up to date when the user comes back to it
     if (GetList().GetRows().IsSearching())
         return m_refresh.Request();
     searched->WorkOutDates();
@@ -196,7 +196,7 @@ void TDatabasePage::ShowOutcome()
                       .replace(QLatin1String("%s"), QString::number(DBPreferences().MaxDBQueryResults),
                           Qt::CaseInsensitive);
     else if (isEmpty && searched && MakeConditions(*searched, SearchTarget::Database).empty())
-        outcome = Text(text::NoImagesYet);            // where images come from
+        outcome = Text(text::NoImagesYet);            // this text tells where images come from
     if (std::exchange(m_outcome, outcome) != outcome) // else the user may read something else there
         Q_EMIT StatusChanged(outcome);
 }

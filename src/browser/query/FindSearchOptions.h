@@ -9,7 +9,8 @@ struct DateSpan
     QDate first = {};
     QDate last = {};
 };
-// Of those who are under 10, 10 to 19, 20 to 39, and 40 years old or older, from 1 on. 0 stands for all.
+// The dates of birth of an age group: 1 is under 10 years, 2 from 10 to 19, 3 from 20 to 39, 4 from 40 on. 0
+// stands for all.
 DateSpan BirthDatesOf(int ageGroup);
 
 struct TFindSearchOptions
@@ -17,7 +18,7 @@ struct TFindSearchOptions
     QString firstName = {};
     QString lastName = {};
     QString patientID = {};
-    // Invalid: open at that end.
+    // A range whose date is invalid is open at that end.
     QDate birthDateFrom = {};
     QDate birthDateTo = {};
     QDate studyDateFrom = {};
@@ -28,7 +29,7 @@ struct TFindSearchOptions
     QString sex = {};                   // "M", "F" or "O"
     std::optional<int> studyState = {}; // its number in the image database
 
-    // Chosen in place of dates: what these mean changes every day.
+    // These were chosen in place of dates. Which dates they mean changes every day.
     int ageGroup = 0;
     std::optional<TDateRange> studyDates = {};
     void WorkOutDates();

@@ -6,7 +6,7 @@
 #include <QDialog>
 #include <QTimer>
 
-// Goes by itself when the disc is there.
+// The window closes by itself when the disc is there.
 class TMediaRequestorForm : public QDialog
 {
     Q_OBJECT
@@ -14,7 +14,7 @@ public:
     TMediaRequestorForm(const QString& label, std::function<bool()> isThere, QWidget* parent = nullptr);
 
 private:
-    // In a thread: a drive may take its time.
+    // Looks for the disc in a thread, as a drive may take its time.
     void Look();
 
     const std::function<bool()> m_isThere;
@@ -23,5 +23,5 @@ private:
     TSourceThreads m_threads;
 };
 
-// A MediaRequestor, for any thread.
+// Asks for a disc, as a MediaRequestor does. Any thread may call it.
 bool RequestMedium(const QString& label, const std::function<bool()>& isThere);

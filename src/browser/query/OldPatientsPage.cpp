@@ -32,7 +32,8 @@ QString ValueText(const QVariant& value)
     return value.toString().trimmed();
 }
 
-// Many databases of that time don't say in which character set their texts are: in that of their computers.
+// Many databases of that time don't say in which character set their texts are. It is that of their
+// computers, Windows-1252.
 OldColumns FindColumns(const IConnection& connection, const OldListRequest& request)
 {
     TSqlQuery query(connection,
@@ -149,7 +150,8 @@ TOldPatientsPage::Rows TOldPatientsPage::Read(const QString& databaseFile, const
 {
     Rows rows;
     try {
-        // A connection of its own: those of the pool belong to databases of ours, and complete their tables.
+        // The older database gets a connection of its own: those of the pool would add the tables that they
+        // miss there.
         const auto connection = std::make_shared<TViewerDM2>(
             databaseFile, DatabaseAccount{DBPreferences().Username, DBPreferences().Password});
         TSqlQuery query(connection, MakeOldListStatement(request, FindColumns(connection, request)));

@@ -16,7 +16,7 @@ struct OldListRequest
     bool hasStudies = false; // one row a study, else one a patient
     int filter = 0;          // places in the lists of choices
     int ordering = 0;
-    QString name = {}; // begins so
+    QString name = {}; // the beginning of the patient's name
 };
 
 struct OldColumns

@@ -55,7 +55,7 @@ void AddDate(QGridLayout& grid, int row, int column, QWidget* label, TDateField*
     grid.addLayout(cell, row, 3 * column, 1, 2);
 }
 
-// The first entry that stands for all.
+// Finds the first entry that stands for all modalities or dates.
 int FindAll(const QComboBox& choice)
 {
     for (int i = 0; i < choice.count(); ++i)
@@ -118,7 +118,7 @@ TSearchFields::DateRange TSearchFields::AddDates(QGridLayout& grid, int row, tex
         if (!isRange)
             dates.to->SetDate({});
     });
-    // The dates are no longer those of the choice.
+    // The user has typed dates of his own, which are no longer those of the chosen range.
     const auto forget = [this, choice = dates.choice] {
         choice->setCurrentIndex(-1);
         ForgetFault();
@@ -245,7 +245,7 @@ void TSearchFields::ChooseBirthDates(int choice)
     m_birthDates.Set(BirthDatesOf(choice));
 }
 
-// Nothing for all, and when the dates are typed.
+// The range that is chosen. Nothing when that is all dates, or when the user has typed them.
 std::optional<TDateRange> TSearchFields::GetChosenStudyDates() const
 {
     const std::vector<TDateRange> ranges = PatientListConfig().StudyDateRanges;

@@ -33,16 +33,18 @@ public:
     // the keyboard.
     std::optional<TFindSearchOptions> Read();
     void Clear();
-    // Clears all else.
+    // Searches for this patient: all other fields are cleared.
     void SetPatient(const QString& lastName, const QString& firstName, const QString& patientID);
-    // A patient who was found has other names now: what was typed and no longer fits is replaced.
+    // Called when a patient who was found has got another name or ID. What was typed and no longer fits him
+    // is replaced.
     void FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID);
     void FocusFirst();
     void EnableStudyState(bool isEnabled); // only the image database knows it
-    // The choices of the configuration; what the user has chosen stays if it is still among them.
+    // Both read the choices of the configuration anew. What the user has chosen stays if it is still among
+    // them.
     void LoadModalities();
     void LoadStudyDateRanges();
-    // Those of choices like "Today", which may have been made yesterday.
+    // Works out the dates of choices like "Today" anew: they may have been made yesterday.
     void UpdateChosenDates();
 
 Q_SIGNALS:

@@ -55,7 +55,7 @@ public:
         Raise("Parse Error - Unknown Format");
     }
 
-    // What follows the name of an attribute: = "value"
+    // Reads what follows the name of an attribute: = "value"
     QString ReadValue()
     {
         Expect(u'=', "Parse Error - '=' expected");

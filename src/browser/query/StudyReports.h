@@ -14,11 +14,12 @@ struct TTavikReportDef
 };
 using TTavikReportDefs = std::vector<TTavikReportDef>;
 
-// One line of a definition file; nothing for those around the definitions. Raises.
+// Reads one line of a definition file. The answer is empty for lines around the definitions. Raises for a
+// line that can't be read.
 std::optional<TTavikReportDef> ParseReportLine(const QString& line);
 // Raises with the number of the line that can't be read.
 TTavikReportDefs ParseReportLines(const QStringList& lines);
-// Of the first definition that fits the study; empty without one.
+// Finds the report of the first definition that fits the study; empty when none does.
 QString FindReport(const TQueryItems& study, const TTavikReportDefs& definitions);
 
 // The reports of one disc: by the file "Reports.def" beside its directory, else by that in the data folder.

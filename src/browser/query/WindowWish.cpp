@@ -52,7 +52,8 @@ std::set<int> GetFormerPatients()
     return patients;
 }
 
-// Who opens nothing else wants to read one. Rows of older programs don't tell the class.
+// Whether it is a report or document, which the user wants to read when he opens nothing else. Rows of older
+// programs don't tell the class.
 bool IsForReading(const StoredImage& image)
 {
     const TImageRecord& record = image.record;
@@ -111,7 +112,7 @@ bool TWindowWish::Add(const std::shared_ptr<TLoadAction>& request)
             return;
         if (!MayCloseLoaded())
             throw EMoveCancelled(QStringLiteral("The loaded images stay."));
-        isWanted = IsAlive(); // while he was asked
+        isWanted = IsAlive(); // the user may have turned to something else while he was asked
         if (!isWanted)
             return;
         request->Follow(m_wish);
@@ -147,12 +148,13 @@ bool TWindowWish::End()
 void TWindowWish::Open(const TStudyTree& studies)
 {
     const int window = m_window.GetWindowTag();
-    const bool hasTurned = !m_wish->GetShowWhenLoaded(); // to other images, which stay in front
+    // The user has turned to other images, which stay in front.
+    const bool hasTurned = !m_wish->GetShowWhenLoaded();
     if (!hasTurned && (!MayCloseLoaded() || !IsAlive()))
         return;
     m_isOnScreen = true;
     GetLoadActions().Remove(m_wish);  // the requests for its series take its place
-    m_wish->SetShowWhenLoaded(false); // their first image sees to that
+    m_wish->SetShowWhenLoaded(false); // the first image of the series shows the window
     if (hasTurned) {
         LoadStudies(studies, {.onlyFreeAreas = true, .windowTag = window, .wish = m_wish});
         m_wish->SetOnFirstItem({});

@@ -12,8 +12,9 @@ class IViewerWindow;
 class TWindowWish : public IViewerWish
 {
 public:
-    // Made in the main thread when the user asks. What is loaded goes when the first image is there: a node
-    // may have none. Asks above the list when unsaved images would go.
+    // Made in the main thread when the user asks for images. Loaded patients are closed when the first new
+    // image is there, as a node may have none. When unsaved images would go the user is asked, in front of
+    // the list.
     TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded);
     ~TWindowWish() override;
 

@@ -30,13 +30,13 @@ constexpr std::chrono::seconds kLongestOpening = 60s;
 
 struct OpenStudy
 {
-    QSet<QString> series; // as they are stored
+    QSet<QString> series; // UIDs of the series as they are stored
     QSet<QString> images;
-    QString relation;   // to the patient's other studies
+    QString relation;   // how the study is related to the patient's other ones
     int windowTag = -1; // of the window that shows it
 };
 
-// Whoever its patient is now.
+// Finds the study in the viewer, whoever its patient is now.
 OpenStudy FindOpen(const OpenedStudy& opened)
 {
     const int study = GetIDService().GetStudyKey(opened.keys.studyInstanceUID);
@@ -58,7 +58,7 @@ OpenStudy FindOpen(const OpenedStudy& opened)
 
 struct Followed : OpenedStudy
 {
-    int newest = -1; // row of the images that were opened
+    int newest = -1; // the newest row among the images that were opened
     // Rows of all its images that were there when it was opened, or at the last look. Empty when the user has
     // opened one image: then the first look finds the others.
     std::set<int> known;
@@ -71,7 +71,7 @@ struct Found
     std::vector<StoredImage> later;
 };
 
-// The row of the study by now, or -1.
+// Finds the row that the study has by now, or -1.
 int FindRow(const OpenedStudy& study, const IConnection& connection)
 {
     TSqlQuery known(connection, "SELECT id FROM dicstud WHERE id = :id AND tag0020000D = :uid");
@@ -232,7 +232,7 @@ void TLateImages::Take(const std::vector<Followed>& asked, const std::vector<Fou
     }
 }
 
-// False when the study is closed.
+// Opens the images that were found. False when the study is closed.
 bool TLateImages::Take(Followed& followed, const Found& found)
 {
     if (found.later.empty())
@@ -251,7 +251,8 @@ bool TLateImages::Take(Followed& followed, const Found& found)
         const bool wasClosed = followed.series.contains(record.seriesInstanceUID)
             && !open.series.contains(record.seriesInstanceUID);
         const bool isOpen = open.images.contains(record.sopInstanceUID)
-            || GetDataContainer2().FindInstance(identifiers); // it was made here
+            // The image is open already, as it was made here.
+            || GetDataContainer2().FindInstance(identifiers);
         if (!wasClosed && !isOpen)
             items.push_back({.fileName = path->GetFullImagePath(),
                 .thumbnailFileName = path->GetFullSmallPicPath(),

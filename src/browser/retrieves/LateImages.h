@@ -30,5 +30,5 @@ TSqlFilter ImagesOf(const OpenedStudy& study);
 bool IsSameStudy(const OpenedStudy& one, const OpenedStudy& other);
 std::vector<OpenedStudy> GetOpenedStudies(const ImagedPatient& patient);
 
-// The program ends.
+// Ends the looks into the database before the program ends.
 void StopLateImages();

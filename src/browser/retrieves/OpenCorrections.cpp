@@ -32,7 +32,7 @@
 
 namespace {
 
-// The file as it is now, when it was written since the item was made.
+// Answers the file of the item when it was written anew since the item was made.
 std::optional<QString> FindRewritten(IDataItem& item)
 {
     FollowFile(item);
@@ -40,7 +40,7 @@ std::optional<QString> FindRewritten(IDataItem& item)
     const auto* source = dynamic_cast<const ISourceFile*>(&item);
     if (source && !source->IsIntact())
         return QFileInfo::exists(file) ? std::optional(file) : std::nullopt;
-    // Of images on a share the item has a copy.
+    // Images on a share are read from a copy in the cache, which is compared instead.
     const auto path = item.GetFullPath();
     if (!path || !file.startsWith(GetApplication()->GetOfflineCacheDir()))
         return {};
@@ -68,7 +68,7 @@ TDBPatient PatientIn(const IDataItem& item, const TDataset& data)
     return patient;
 }
 
-// Their files are this workstation's own, and nobody else corrects them.
+// Corrects an image that isn't stored yet. Its file is this workstation's own, and nobody else corrects it.
 std::shared_ptr<IDataItem> CorrectUnsaved(IDataItem& item, const TDBPatient& patient, IDataLoader& loader)
 {
     FollowFile(item);
@@ -186,9 +186,10 @@ std::vector<CorrectedImage> FindCorrections(
 void ShowCorrections(const std::vector<CorrectedImage>& images)
 {
     const auto import = FindService<IImageImport>();
-    if (images.empty() || (import && import->IsBusy())) // it works on unsaved ones: the next look finds them
+    // An import works on unsaved images, so the next look corrects them.
+    if (images.empty() || (import && import->IsBusy()))
         return;
-    std::map<int, int> patients; // the new ones of the former ones
+    std::map<int, int> patients; // the key of each former patient with that of the new one
     for (const CorrectedImage& image : images)
         patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
     TakeCorrections(GetDataContainer2(), images);
@@ -206,6 +207,7 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
         const QString news =
             Text(text::CorrectedElsewhere)
                 .arg(PatientToDisplayText(ids.GetPatient(now)), PatientToDisplayText(ids.GetPatient(former)));
-        RunInMainThread([news] { ShowMessage(news, MessageKind::Warning); }); // later: nobody waits for it
+        // Shown later, so that nobody here waits for the user.
+        RunInMainThread([news] { ShowMessage(news, MessageKind::Warning); });
     }
 }

@@ -9,7 +9,7 @@
 struct StudyOnDisplay
 {
     std::vector<std::shared_ptr<TInstance>> stored;
-    std::vector<std::shared_ptr<TInstance>> unsaved; // made here
+    std::vector<std::shared_ptr<TInstance>> unsaved; // images that were made here and aren't stored yet
 };
 // Main thread.
 std::vector<StudyOnDisplay> FindStudiesOnDisplay();

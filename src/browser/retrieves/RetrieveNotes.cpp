@@ -61,7 +61,7 @@ std::vector<CutOffRetrieve> TakeOverNotes()
         retrieve.lock = std::make_unique<QLockFile>(retrieve.file + kLock);
         QFile file(retrieve.file);
         if (!TryProgramLock(*retrieve.lock) || !file.open(QFile::ReadOnly))
-            continue; // it is under way in another workstation
+            continue; // the retrieve is under way in another workstation
         const QJsonObject note = QJsonDocument::fromJson(file.readAll()).object();
         retrieve.node = {note["calling"].toString(), note["called"].toString(), note["host"].toString(),
             std::uint16_t(note["port"].toInt())};
@@ -75,7 +75,8 @@ std::vector<CutOffRetrieve> TakeOverNotes()
     return found;
 }
 
-// No list is open in which the user would see it, and the node may start later than this computer.
+// Tells the user when a resumed retrieve fails, since no list is open in which he would see it. The node may
+// start later than this computer.
 void TellOfFailure(const RetrievePtr& resumed)
 {
     TRetrieves& retrieves = TRetrieves::Instance();
@@ -101,7 +102,7 @@ TRetrieveNote::~TRetrieveNote()
     QFile::remove(m_file);
 }
 
-// Without it the images come all the same.
+// When the note can't be written the images come all the same.
 void TRetrieveNote::Write(std::span<const MoveRequest> rest)
 {
     QJsonArray rows;

@@ -33,7 +33,8 @@ void TRetrieveStrip::ListRetrieves()
         if (std::ranges::find(running, line.retrieve) != running.end())
             return false;
         line.widget->hide();
-        line.widget->deleteLater(); // its own button may have ended it
+        // Deleted later, as the click on its own button may have ended the retrieve.
+        line.widget->deleteLater();
         return true;
     });
     for (const RetrievePtr& retrieve : running)

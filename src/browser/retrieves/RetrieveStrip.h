@@ -10,7 +10,7 @@ class QLabel;
 class QProgressBar;
 class QVBoxLayout;
 
-// Takes no room while nothing runs.
+// The strip takes no room while nothing is retrieved.
 class TRetrieveStrip : public QWidget
 {
     Q_OBJECT

@@ -79,17 +79,17 @@ QString TRetrieve::GetProblem() const
         problems << row.problem;
     problems.removeAll(QString());
     problems.removeDuplicates();
-    // The user may have gone on to others.
+    // The names are told, too: the user may have gone on to other patients.
     if (!problems.isEmpty() && IsLasting())
         problems.front().prepend(GetPatients() + QStringLiteral(": "));
     return problems.join(u'\n');
 }
 
-// In its thread. When the source holds something else than is listed, nothing more is retrieved, nor when the
-// user has cancelled a row.
+// Retrieves the rows, in the thread of the retrieve. The rest is left out when the source holds something
+// else than is listed, and when the user has cancelled a row.
 void TRetrieve::Run(const std::stop_token& stop)
 {
-    TMoveState rest = msFinished; // else what becomes of the rows that follow
+    TMoveState rest = msFinished; // when a row ends the retrieve, the state of all rows that follow
     for (std::size_t i = 0; i < m_requests.size() && !stop.stop_requested(); ++i) {
         const std::stop_callback stopRow(stop, [&] { m_rowStops[i].request_stop(); });
         const TMoveState before = rest;
@@ -231,9 +231,9 @@ RetrievePtr TRetrieves::Start(
 void TRetrieves::End(const RetrievePtr& retrieve)
 {
     if (std::erase(m_running, retrieve) == 0)
-        return; // it was stopped
+        return; // the retrieve was stopped, and is listed no more
     retrieve->End();
-    // The list may be closed by now.
+    // The log keeps the problem, since the list may be closed by now.
     if (const QString problem = retrieve->GetProblem(); !problem.isEmpty())
         LogWarning(QStringLiteral("Retrieve"), QString(problem).replace(u'\n', u' '));
     Q_EMIT Ended(retrieve);

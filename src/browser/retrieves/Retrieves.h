@@ -43,7 +43,7 @@ public:
     int GetPercent() const;
     QString GetProgressText() const;
     QString GetProblem() const; // what went wrong
-    // Known when it has ended.
+    // Whether the source held something else than was listed. Known when the retrieve has ended.
     bool HasSourceChanged() const { return m_hasSourceChanged; }
     // False when the user has asked to see it and doesn't want to any more.
     bool IsAsWished() const { return m_isAsWished; }
@@ -73,25 +73,25 @@ private:
 
 using RetrievePtr = std::shared_ptr<TRetrieve>;
 
-// All that run. Main thread only.
+// The retrieves that run. Main thread only.
 class TRetrieves : public QObject
 {
     Q_OBJECT
 public:
     static constexpr int kMostOfSource = 5; // at a time: a node that hangs holds up no other
 
-    // The one of the program.
+    // The only object of the program.
     static TRetrieves& Instance();
 
     // Null when the source is busy with as many as may run.
     RetrievePtr Start(const std::shared_ptr<TDicomSource>& source, const std::vector<MoveRequest>& requests);
-    // What has come stays.
+    // Ends a retrieve. Images that have come stay.
     void Stop(const RetrievePtr& retrieve);
     // Ends only the rows for which the condition holds, as their images are being deleted. False without any.
     bool StopRows(const std::function<bool(const TImageKeys&)>& condition);
     void StopAll();
     std::vector<RetrievePtr> GetLasting() const;
-    // Asks the user, when the program is about to end.
+    // Asks the user whether the program may end while images are on their way.
     bool MayStopAll() const;
 
 Q_SIGNALS:

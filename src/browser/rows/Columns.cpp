@@ -9,7 +9,7 @@
 
 namespace {
 
-// How the columns look that a browser begins with.
+// The captions and widths of the columns that a browser begins with.
 struct KnownColumn
 {
     DicomTag tag;
@@ -101,7 +101,7 @@ constexpr PresetColumn kDatabaseImage[] = {{tag::InstanceNumber, "sr"}, {tag::Co
     {tag::ImageType, ""}, {tag::SOPInstanceUID, "hk"}, {tag::IconImageSequence, "hu"},
     {tag::ImageFile, "ku"}};
 
-// By THeaderIndex.
+// The tables stand in the order of THeaderIndex.
 constexpr std::array<Preset, 5> kDirectory = {
     kDirectoryPatientStudy, kDirectoryPatient, kDirectoryStudy, kDirectorySeries, kDirectoryImage};
 constexpr std::array<Preset, 5> kDatabase = {

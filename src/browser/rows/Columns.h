@@ -55,13 +55,13 @@ enum TDSOption
     dsAllowMultiselect = 1 << 3,
     dsAllowDelete = 1 << 4,
     dsHeaderHighlight = 1 << 5,  // rows of other levels than the one whose columns are shown are dimmed
-    dsIncreaseFontSize = 1 << 6, // of the top rows
+    dsIncreaseFontSize = 1 << 6, // the top rows have larger letters
     dsLoadOnDblClick = 1 << 7    // else a double click unfolds
 };
 Q_DECLARE_FLAGS(TDSOptions, TDSOption)
 Q_DECLARE_OPERATORS_FOR_FLAGS(TDSOptions)
 
-// What the user can change, and finds again after a restart.
+// All that the user can change in a list, and finds again after a restart.
 struct BrowserLayout
 {
     TViewKind viewKind = vkPatientStudyView;
@@ -72,26 +72,28 @@ struct BrowserLayout
     bool operator==(const BrowserLayout&) const = default;
 };
 
-// Depth 0 are the top rows. Nothing below images.
+// The set of columns for rows of that depth, where 0 are the top rows. There is nothing below images.
 std::optional<THeaderIndex> HeaderOfDepth(TViewKind viewKind, int depth);
 int DepthOfHeader(TViewKind viewKind, THeaderIndex header);
 
 // Columns of our own, beside those of DICOM.
 inline constexpr DicomTag kProgressColumn = 0x77777010; // what has come of retrieving the row
-// By these a source finds its own record of a row again.
+// The numbers by which a source finds its own record of a row again.
 inline constexpr DicomTag kPatientStudyRecord = 0x77777011;
 inline constexpr DicomTag kPatientRecord = 0x77777012;
 inline constexpr DicomTag kStudyRecord = 0x77777013;
 inline constexpr DicomTag kSeriesRecord = 0x77777014;
 inline constexpr DicomTag kImageRecord = 0x77777015;
 
-// Names of stored files, "file@medium" for those that lie on an archive medium; several parted by commas.
+// Columns with the names of stored files, parted by commas. "file@medium" is a file that lies on an archive
+// medium.
 inline bool IsFilenameColumn(DicomTag tag)
 {
     return tag >= tag::StudyFiles && tag <= tag::ImageFile;
 }
 
-// Of the others nobody sees anything: each may cost the source the reading of a file.
+// Whether the source is asked for the column. It isn't for columns that nobody sees: each may cost the
+// reading of a file.
 inline bool IsAskedFor(const TTagItem& column)
 {
     return column.visible || column.keyValue || column.sortOrder != soNone || IsFilenameColumn(column.tag);

@@ -18,7 +18,8 @@ const QString kSection = QStringLiteral("DataSelector");
 constexpr qsizetype kLargestLayout = 65535;
 constexpr int kStoredVRCount = 32;
 
-// In this order one Boolean each, behind one for a state that isn't kept.
+// The options are stored in this order, as one Boolean each. Before them stands the Boolean of a state that
+// isn't kept any more.
 constexpr TDSOption kStoredOptions[] = {dsDragReorder, dsColumnSizing, dsAllowSorting, dsAllowMultiselect,
     dsAllowDelete, dsHeaderHighlight, dsIncreaseFontSize, dsLoadOnDblClick};
 
@@ -133,7 +134,8 @@ private:
 QString KeyOf(int browserID)
 {
     const QString user = SystemUserName();
-    // Longer names count as none, as they always did.
+    // Layouts are stored by user. Names of 24 letters and more count as none, as in the files of older
+    // programs.
     return QStringLiteral("(%1~%2)").arg(user.size() < 24 ? user : QString()).arg(browserID);
 }
 

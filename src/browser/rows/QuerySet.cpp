@@ -13,7 +13,7 @@ namespace {
 
 constexpr double kUnreadable = -std::numeric_limits<double>::infinity();
 
-// Days, with months of four weeks: "006M" sorts with "024W".
+// An age in days, with months of four weeks, so that "006M" sorts with "024W".
 double AgeKey(const QString& value)
 {
     double number = 0;

@@ -13,7 +13,7 @@ enum class FindState
     None, // nobody asked for the rows below yet
     Running,
     Done,
-    Failed // or broke off: the problem tells why
+    Failed // also when the search broke off; the problem tells why
 };
 
 // One for each sorted column, in their order.
@@ -28,7 +28,7 @@ struct TQuerySet
 
     TQueryItems items;
     SortKeys sortKeys;
-    std::shared_ptr<const TJPEGList> thumbnails; // of the series below
+    std::shared_ptr<const TJPEGList> thumbnails; // thumbnails of the series below
 
     bool isLeaf = false;    // nothing lies below
     bool isEntered = false; // by the user, since the search
@@ -45,7 +45,8 @@ int RowDepth(const TQuerySet& row);
 // the rows above it, from the top down.
 TQueryItems RowKeys(const TQuerySet& row, const BrowserLayout& layout);
 
-// By the columns that are sorted, the first column counting most. Values that can't be read come first.
+// Orders rows by the columns that are sorted, of which the first one counts most. Values that can't be read
+// come first.
 class RowOrder
 {
 public:
@@ -67,8 +68,8 @@ private:
 
 // Dates, times and names as the user reads them, other values as they are.
 QString FormatItem(const TQueryItem& item);
-// What a cell shows.
+// The text that a cell shows.
 QString CellText(const TQuerySet& row, const TTagItem& column);
 
-// All files of the row lie on archive media.
+// Whether all files of the row lie on archive media.
 bool IsArchived(const TQuerySet& row);

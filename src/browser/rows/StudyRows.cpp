@@ -25,7 +25,7 @@ bool IsBelow(const TQuerySet* row, const TQuerySet& ancestor)
     return row;
 }
 
-// What tells a row from its neighbours.
+// The values that tell a row from its neighbours.
 QStringList NameOf(const TQuerySet& row)
 {
     QStringList name;
@@ -195,7 +195,7 @@ void TStudyRows::Find(TQuerySet& row, FindRequest request, bool isRefresh)
     m_searches.push_back(search);
     m_news.start();
 
-    // Only the main thread ever makes the weak pointer a strong one: while it can, this list is there too.
+    // Only the main thread ever locks the weak pointer. As long as that succeeds, this list still exists.
     const std::weak_ptr<Search> weak = search;
     const auto find = [this, weak, source = m_source, answers = search->answers,
                           request = std::move(request)](std::stop_token stop) {
@@ -214,7 +214,7 @@ void TStudyRows::Find(TQuerySet& row, FindRequest request, bool isRefresh)
     }
 }
 
-// In the thread of a search. Answers what went wrong.
+// Searches, in a thread of its own. Answers what went wrong.
 QString TStudyRows::RunFind(
     TDicomSource& source, const FindRequest& request, Answers& answers, const std::stop_token& stop)
 {
@@ -296,7 +296,7 @@ bool TStudyRows::IsAwaited() const
     return std::ranges::any_of(m_searches, [](const auto& search) { return !search->isRefresh; });
 }
 
-// What couldn't be brought up to date stays as it was.
+// Rows that couldn't be brought up to date stay as they were.
 void TStudyRows::EndRefresh(Search& search, const QString& problem)
 {
     TQuerySet& row = search.row;
@@ -349,7 +349,7 @@ void TStudyRows::Merge(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet>
     Insert(parent, std::move(added));
 }
 
-// Nobody has unfolded those that had nothing below them.
+// Searches the rows below once more. A row that had none is searched when the user unfolds it.
 void TStudyRows::RefreshChildren(TQuerySet& row)
 {
     if (!HeaderOfDepth(m_layout.viewKind, RowDepth(row)) || row.findState != FindState::Done)
@@ -366,7 +366,7 @@ void TStudyRows::Insert(TQuerySet& parent, std::vector<std::unique_ptr<TQuerySet
     const auto isBefore = [&](const auto& a, const auto& b) { return order.IsBefore(*a, *b); };
     std::ranges::stable_sort(rows, isBefore);
 
-    // Those that belong between the same two rows come in one step.
+    // New rows that belong between the same two rows are inserted in one step.
     auto& children = parent.children;
     for (auto first = rows.begin(); first != rows.end();) {
         const auto place = std::ranges::upper_bound(children, *first, isBefore);
@@ -417,7 +417,7 @@ void TStudyRows::SortLevel(THeaderIndex header)
     Q_EMIT layoutChanged();
 }
 
-// Searches below the row end; retrieves go on without their rows.
+// Called before the rows below this one go: searches there end, and retrieves go on without their rows.
 void TStudyRows::Forget(const TQuerySet& below)
 {
     std::erase_if(m_searches, [&](const std::shared_ptr<Search>& search) {
@@ -463,8 +463,8 @@ void TStudyRows::ForgetPictures(TQuerySet& top, const QString& seriesUID)
     top.thumbnails = std::move(left);
 }
 
-// All series of the UID: the strip doesn't tell studies of one patient apart. With the last one the top row
-// goes.
+// Removes all series with this UID, since the strip doesn't tell studies of one patient apart. With the last
+// series the top row goes.
 void TStudyRows::RemoveSeries(TQuerySet& top, const QString& uid)
 {
     const QPersistentModelIndex index = IndexOf(top);
@@ -521,7 +521,8 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
 
 void TStudyRows::UpdateMoved(const Retrieve& retrieve)
 {
-    // Several series of one row count together: it is at work while one is, and has failed when one has.
+    // Several series of one row count together: the row is being retrieved while one of them is, and has
+    // failed when one has.
     std::map<TQuerySet*, TRetrieve::Row> news;
     const std::vector<TRetrieve::Row> parts = retrieve.run->GetRows();
     for (std::size_t i = 0; i < parts.size(); ++i) {
@@ -550,7 +551,7 @@ void TStudyRows::EndMove(const RetrievePtr& run)
 {
     const auto found = std::ranges::find(m_retrieves, run, &Retrieve::run);
     if (found == m_retrieves.end())
-        return; // that of another list
+        return; // the retrieve belongs to another list
     const Retrieve retrieve = *found;
     m_retrieves.erase(found);
     UpdateMoved(retrieve);
@@ -570,7 +571,7 @@ bool TStudyRows::Cancel()
     bool isCancelled = IsAwaited();
     const auto searches = m_searches;
     const auto retrieves = m_retrieves;
-    // Who hears of an end may clear the list, which forgets the others.
+    // A listener that hears of the end of a search may clear the list, which then forgets the other searches.
     for (const auto& search : searches)
         if (std::ranges::find(m_searches, search) != m_searches.end()) {
             search->stop.request_stop();
@@ -595,7 +596,7 @@ void TStudyRows::DeliverNews()
     Q_EMIT StateChanged();
 }
 
-// A search runs in the row, or a retrieve for it or for one above or below it.
+// Whether a search runs below the row, or a retrieve for it or for a row above or below it.
 bool TStudyRows::IsInUse(const TQuerySet& row) const
 {
     return row.findState == FindState::Running
@@ -772,7 +773,7 @@ QVariant TStudyRows::data(const QModelIndex& index, int role) const
 {
     if (role != Qt::DisplayRole && role != Qt::AccessibleTextRole)
         return {};
-    // The first column is what the user can type to find a row.
+    // The user can type the first column to find a row.
     const TQuerySet& row = *GetRow(index);
     QStringList texts;
     for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, RowDepth(row) - 1)])

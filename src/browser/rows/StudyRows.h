@@ -28,10 +28,10 @@ public:
 
     // Ends what was searched before. Conditions are values that must match; their columns need not be shown.
     void Query(const TQueryItems& conditions);
-    // The last search once more.
+    // Searches once more by the same conditions.
     void Repeat() { Query(TQueryItems(m_conditions)); }
-    // Likewise, but what is listed stays and is brought up to date when the answers are there, with all that
-    // was searched below it. Not while a search runs.
+    // Searches, too, but the listed rows stay, and are brought up to date when the answers are there, with
+    // all that was searched below them. Not to be called while a search runs.
     void Refresh(const TQueryItems& conditions);
     void Refresh() { Refresh(TQueryItems(m_conditions)); }
     void Clear();
@@ -45,7 +45,7 @@ public:
         TQuerySet* row;
         const SeriesPicture* series = nullptr;
     };
-    // What names it, as far as the row and those above it tell.
+    // The IDs and UIDs of the choice, as far as the row and those above it tell.
     static TImageKeys KeysOf(const Choice& choice);
     // Makes the wish to see what is retrieved to the viewer.
     using MakeWish = std::function<std::shared_ptr<IViewerWish>()>;
@@ -65,7 +65,7 @@ public:
     void SetStudyState(
         const std::vector<Choice>& rows, int state, const std::function<int(const TImageKeys&)>& store);
 
-    // Of the top rows.
+    // The state of the search for the top rows.
     FindState GetFindState() const { return m_root->findState; }
     const QString& GetProblem() const { return m_root->problem; }
     int GetTopRowCount() const { return static_cast<int>(m_root->children.size()); }
@@ -140,6 +140,6 @@ private:
 
     std::vector<std::shared_ptr<Search>> m_searches;
     std::vector<Retrieve> m_retrieves;
-    QTimer m_news; // brings what the threads have found so far
+    QTimer m_news; // at each tick the rows come that the threads have found so far
     TSourceThreads m_threads;
 };

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kMostParts = 0xFFFF; // of a series, by their numbers
+constexpr int kMostParts = 0xFFFF; // files of a series, which are numbered
 
 bool IsPlainName(const QString& name)
 {
@@ -22,7 +22,7 @@ bool IsPlainName(const QString& name)
         && std::ranges::none_of(name, [](QChar c) { return kForbidden.contains(c) || !c.isPrint(); });
 }
 
-// Who the image is, when it belongs to the row.
+// Reads whose image the file is, and which one. Nothing when it doesn't belong to the row.
 std::optional<ItemIdentity> IdentifyImage(const QString& file, const TImageKeys& keys)
 {
     TDicomObject image;

@@ -80,7 +80,7 @@ QString DescribeSeries(const TImageRecord& image)
     return Text(text::SeriesWithNumber).arg(image.seriesNumber);
 }
 
-// What goes with the row: which study, which part of it and how many images.
+// Tells the user what is deleted with the row: which study, which part of it and how many images.
 QStringList DescribeRow(RowLevel level, const TImageKeys& keys)
 {
     const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, LevelOf(keys)));
@@ -151,7 +151,7 @@ bool IsDisplayed(const TInstance& image)
     return connection && connection->GetViews().IndexOfKey(image.GetKey()) >= 0;
 }
 
-// How many rows went.
+// Deletes the images, and answers how many rows went.
 int DeleteStored(RowLevel level, const TImageKeys& keys)
 {
     struct Kind
@@ -176,12 +176,13 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
     return count;
 }
 
-// Else the rest of a study would still come, and look whole. What is retrieved beside it goes on.
+// Ends retrieves of deleted images: else the rest of a study would still come, and look whole. Retrieves of
+// other images go on. False when there was none to end.
 bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& stored)
 {
     const std::optional<TDatabaseItem> shown = MultiDatabaseConfig().ImageDatabase;
     if (shown && *shown != MultiDatabaseConfig().GetStandardDatabase())
-        return false; // they don't come to this one
+        return false; // retrieves bring their images to another database than this one
     QSet<QString> studies{deleted.studyInstanceUID};
     for (const FoundImage& image : stored)
         studies.insert(image.record.studyInstanceUID);
@@ -197,7 +198,8 @@ bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& st
     });
 }
 
-// A node sends what it has begun, also after the end of the retrieve.
+// Waits for images that are just arriving: a node ends the one that it has begun to send, also after the end
+// of the retrieve.
 void WaitForLastArrivals()
 {
     constexpr std::chrono::milliseconds kSilence(500);
@@ -249,7 +251,7 @@ DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
     });
     if (count <= 0)
         return DeleteResult::Refused;
-    GetLoadActions().Refuse(NodeOf(keys)); // what is still being loaded of it
+    GetLoadActions().Refuse(NodeOf(keys)); // images of it that are still being loaded don't come any more
     if (container)
         for (const auto& image : findLoaded())
             container->RemoveInstance(image->GetIdentifiers());

@@ -1,4 +1,4 @@
-// The studies of the image database that the user looks at when it is made.
+// The studies of the image database that is on display when the source is made.
 #pragma once
 
 #include "browser/sources/DicomSource.h"
@@ -19,5 +19,6 @@ public:
 
 private:
     const QString m_database;
-    TSourceThreads m_marking; // of what was opened, which waits while another workstation corrects patients
+    // Mark studies as seen, which has to wait while another workstation corrects patients.
+    TSourceThreads m_marking;
 };

@@ -34,7 +34,7 @@ QString HashOf(const QByteArray& content)
     return QString::fromLatin1(QCryptographicHash::hash(content, QCryptographicHash::Sha1).toHex());
 }
 
-// By its name: the disc may not be there yet.
+// Whether the path names the file itself. Its name tells, since the disc may not be there yet.
 bool IsDirectoryFile(const QString& path)
 {
     const QFileInfo file(path);
@@ -46,7 +46,7 @@ bool IsRecordColumn(DicomTag tag)
     return tag >= kPatientStudyRecord && tag <= kImageRecord;
 }
 
-// The columns that name the records of a level.
+// Whether the column names the records of that level.
 bool NamesLevel(DicomTag tag, TDicomDirTree::Level level)
 {
     switch (tag) {
@@ -84,7 +84,7 @@ int FindNode(const TListedDirectory& directory, const TQueryItems& items)
     return node < directory.tree->GetCount() ? node : -1;
 }
 
-// Texts of a row from its own record, and of a top row from that of its patient too.
+// Makes a row from the texts of its record. A top row has those of its patient, too.
 FoundRow MakeRow(const TListedDirectory& directory, int node, const FindRequest& request)
 {
     FoundRow row;
@@ -114,7 +114,7 @@ const TDataset* FindIcon(const TDataset* record)
     return icons && icons->GetCount() > 0 ? &icons->GetItem(0) : nullptr;
 }
 
-// For discs without icons. By now another disc may be in the drive.
+// Draws the picture of a series when the disc has no icon for it. By now another disc may be in the drive.
 QImage DrawImage(const QString& folder, const TDataset& record)
 {
     const QString file = TMediumFiles(folder).Find(record.GetString(tag::ReferencedFileID));
@@ -126,8 +126,8 @@ QImage DrawImage(const QString& folder, const TDataset& record)
     return isSame ? TryRenderSmallPic(item) : QImage();
 }
 
-// Of all series below a patient or study; the icon of a series may stand with its first image. The pictures
-// keep the directory alive.
+// Adds the pictures of all series below a patient or study. The icon of a series may stand with its first
+// image. The pictures keep the directory alive.
 void AddPictures(const std::shared_ptr<const TListedDirectory>& directory, const QString& folder, int node,
     TJPEGList& list)
 {
@@ -205,7 +205,7 @@ TDicomDirSource::DirectoryPtr TDicomDirSource::Refresh()
     QBuffer buffer(&content);
     buffer.open(QBuffer::ReadOnly);
     DicomReadOptions options;
-    options.loadPixelData = true; // the icons
+    options.loadPixelData = true; // the icons of series are pixel data, too
     directory->object.LoadFromStream(buffer, options);
     if (!IsDicomDirectory(directory->object.Data()))
         throw EStreamError(Text(text::DicomDirDamaged).arg(m_folder));

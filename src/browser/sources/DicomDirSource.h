@@ -37,7 +37,7 @@ private:
     void RequireDisc(const TListedDirectory& directory) const;
     std::vector<const TDataset*> CollectImages(
         const TListedDirectory& directory, const MoveRequest& request) const;
-    // Those that are there.
+    // Finds the files of the images that the disc really has.
     std::vector<LoadItem> FindFiles(const TListedDirectory& directory,
         const std::vector<const TDataset*>& records, const std::stop_token& stop);
 

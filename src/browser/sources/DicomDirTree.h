@@ -29,7 +29,7 @@ public:
     const std::vector<int>& GetPatients() const { return m_patients; }
     int GetCount() const { return static_cast<int>(m_nodes.size()); }
     const Node& GetNode(int node) const { return m_nodes[node]; }
-    // Itself or below it, in their order.
+    // The images below the record, or the record itself, in their order.
     std::vector<int> CollectImages(int node) const;
 
 private:

@@ -117,7 +117,7 @@ public:
 
     virtual FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) = 0;
-    // Notify may be called as often as there is news.
+    // Retrieves a row. It may call notify as often as there is news.
     virtual void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token stop) = 0;
 

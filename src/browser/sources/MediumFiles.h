@@ -13,8 +13,8 @@ public:
     {
     }
 
-    // Of a name as "SERIES1\IMAGE1". Empty when there is no such file, also when the name leads out of the
-    // folder.
+    // Finds the file of a name like "SERIES1\IMAGE1". Empty when there is none, or when the name leads out of
+    // the folder.
     QString Find(const QString& fileID);
 
 private:

@@ -101,7 +101,8 @@ FindResult TDicomQRSource::Find(
     FindOnNode(
         m_node, ModelFor(request.viewKind, request.depth, patientID),
         [&](const DicomImplementation& peer) {
-            // Others would open a file of each study to look for pictures, and have none.
+            // Only workstations like this one are asked for pictures. Others would open a file of each study
+            // to look for them, and have none.
             const bool isOwn = IsOwnKind(peer);
             return MakeFindRequest(request, {.isNode = true, .takesPrivate = isOwn, .wantsPictures = isOwn});
         },
@@ -211,7 +212,8 @@ void TDicomQRSource::MoveNamed(const MoveRequest& request,
     });
     if (request.wish) {
         const auto wanted = MakeLoadAction(level, ImageKeysOf(request.keys));
-        if (request.wish->Add(wanted)) // else they only come to the database
+        // When the user has turned to something else, the images only come to the database.
+        if (request.wish->Add(wanted))
             action = wanted;
     }
     MoveFromNode(m_node, model, identifiers, notify, stop);

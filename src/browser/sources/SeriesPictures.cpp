@@ -27,10 +27,10 @@ QImage DecodePixels(const TDataset& icon, const QByteArray& pixels)
     QImage image(reinterpret_cast<const uchar*>(pixels.constData()), static_cast<int>(width),
         static_cast<int>(height), width, QImage::Format_Indexed8);
     image.setColorTable(colours);
-    return image.convertToFormat(QImage::Format_RGB32); // with pixels of its own
+    return image.convertToFormat(QImage::Format_RGB32); // a copy, since the pixels belong to the data set
 }
 
-// Nothing when it is that of another series, as in a folder of another age than the database.
+// Loads the thumbnail, unless it is that of another series, as in a folder that is older than its database.
 QImage LoadThumbnail(const QString& file, const QString& series)
 {
     const QImage picture(file);

@@ -20,7 +20,7 @@ TSourceThreads::~TSourceThreads()
 {
     std::unique_lock lock(m_running->mutex);
     const std::list<std::stop_source> calls = m_running->calls;
-    lock.unlock(); // what a call does when it is stopped runs here
+    lock.unlock(); // a request to stop runs functions of the call, which must not find the lock taken
     for (std::stop_source call : calls)
         call.request_stop();
     lock.lock();
@@ -44,7 +44,7 @@ std::stop_source TSourceThreads::Start(const QString& name, std::function<void(s
         std::thread([name, leave, token = stop.get_token(), call = std::move(call)]() mutable {
             PrepareWorkerThread(name, WorkerPriority::Normal);
             call(token);
-            call = nullptr; // what it held goes first
+            call = nullptr; // frees what the call held before the thread counts as ended
             leave();
         }).detach();
     } catch (...) {

@@ -51,7 +51,7 @@ const Column* FindColumn(const QString& name)
     return found == std::end(kColumns) ? nullptr : found;
 }
 
-// Whoever gets the list can tell that no line was changed.
+// Adds a checksum, by which whoever gets the list can tell that the line wasn't changed.
 QString Sealed(const QString& line)
 {
     const QString sum = QStringLiteral("%1").arg(Crc32Text(line), 8, 16, QLatin1Char('0')).toUpper();

@@ -40,7 +40,7 @@ QString ScriptFolder()
     return DataPath(QStringLiteral("SQLScripts"));
 }
 
-// Columns of attributes are called what the dictionary calls them.
+// The title of a column. Columns with attributes have the names of the dictionary.
 QString TitleOf(const QString& column)
 {
     if (!column.contains(QLatin1String("TAG"), Qt::CaseInsensitive))
@@ -53,7 +53,8 @@ QString TitleOf(const QString& column)
                                          : column;
 }
 
-// Colons belong to the statement: EXECUTE BLOCK has variables of its own.
+// Runs a statement without parameters. Colons belong to the statement, as EXECUTE BLOCK has variables of its
+// own.
 int RunAsItIs(const QString& statement)
 {
     const IConnection connection = GetConnection();
@@ -257,7 +258,8 @@ void TInteractiveSQLForm::FillScripts()
         m_scriptMenu->addAction(script.name, this, [this, text = script.text] {
             Guarded([&] {
                 m_editor->setPlainText(text);
-                if (!MayChangeData(text)) // others wait in the editor until the user executes them
+                // Statements that change data wait in the editor until the user executes them.
+                if (!MayChangeData(text))
                     Execute();
             });
         });

@@ -26,7 +26,7 @@
 
 namespace {
 
-// All but the one on display; the standard database first.
+// Finds all databases but the one on display. The standard database comes first.
 std::vector<TDatabaseItem> FindTargets()
 {
     const TMultiDatabaseConfig& config = MultiDatabaseConfig();
@@ -40,7 +40,7 @@ std::vector<TDatabaseItem> FindTargets()
     return targets;
 }
 
-// Open images keep with them what is drawn until they are closed: it shall go along.
+// Stores what is drawn on open images, so that it goes along: usually that happens when they are closed.
 void SaveOpenImages()
 {
     const auto container = FindService<IDataContainer2>();
@@ -176,7 +176,7 @@ void TMoveToDatabaseForm::ShowItem(const TImageKeys& item, int percent)
     m_progress->setValue(percent);
 }
 
-// It only closes by itself when everything is there.
+// The window only closes by itself when everything was copied.
 void TMoveToDatabaseForm::Ended(const CopiedImages& result, const QString& error)
 {
     constexpr int kMostNamed = 10;

@@ -31,7 +31,7 @@ constexpr Column kColumns[] = {{"lastname", text::LastName}, {"firstname", text:
     {"quality", text::ImageQuality}, {"doseproduct", text::DoseProduct},
     {"doseindicator", text::DoseIndicator}};
 
-// In the order of the exported file, with what it calls them.
+// A column of the exported file, with its name there.
 struct Exported
 {
     const char* name;
@@ -44,7 +44,7 @@ constexpr Exported kExported[] = {{"lastname", "Name"}, {"firstname", "Vorname"}
     {"duration", "Dauer der Aufnahme (msec)"}, {"visum", "Visum"}, {"quality", "Bildqualität", "; "},
     {"comment", "Bemerkung", "; "}, {"doseindicator", "Doseindicator", "; "}, {"dose", "Dose", "; "}};
 
-// A value that would end a column or a line early stands in quotes.
+// Puts a value in quotes that would end a column or a line early.
 QString Field(QString value)
 {
     if (!value.contains(u';') && !value.contains(u'"') && !value.contains(u'\n'))

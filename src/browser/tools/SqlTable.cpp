@@ -151,7 +151,7 @@ void TSqlTableModel::fetchMore(const QModelIndex& /*parent*/)
         });
         m_hasMore = m_query != nullptr;
     } catch (const Exception&) {
-        m_hasMore = false; // else the view would ask again and again
+        m_hasMore = false; // after a failure the view would ask for more again and again
         ReportException();
     }
     if (!rows.empty()) {

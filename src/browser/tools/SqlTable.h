@@ -36,10 +36,10 @@ public:
     QString GetColumnName(int column) const { return m_names.value(column); }
     // The value of a column in any case; invalid for NULL.
     QVariant GetValue(int row, const QString& column) const;
-    // Headings in place of the names of the columns.
+    // Sets what gives the columns their headings; else they have their names in the database.
     void SetTitles(std::function<QString(const QString& column)> titles) { m_titles = std::move(titles); }
 
-    // For those who know what it means; else nothing stands in place of no value.
+    // Shows NULL as a word, for those who know what it means. Else the cell is empty.
     void ShowNull() { m_showsNull = true; }
 
     int rowCount(const QModelIndex& parent = {}) const override;
