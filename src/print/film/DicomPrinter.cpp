@@ -204,11 +204,15 @@ void TDicomPrinter::SubmitJob(std::unique_ptr<TFilmSessionWriter> job)
 
 void TDicomPrinter::DropJobs()
 {
-    for (const PrintJobPtr& job : GetJobs()) {
+    std::vector<PrintJobPtr> jobs;
+    {
+        const std::lock_guard lock(m_mutex);
+        jobs.swap(m_jobs);
+    }
+    for (const PrintJobPtr& job : jobs) {
         ReportLoss(*job);
         QFile::remove(job->GetFileName());
     }
-    FindJobs();
 }
 
 // Without a readable file of printers nobody has deleted it.
@@ -256,9 +260,7 @@ void TDicomPrinter::Run(const std::stop_token& stop)
     for (m_hasQueue = false; !stop.stop_requested();) {
         m_isElsewhere = !IsOurTurn(lock);
         m_hasQueue = m_hasQueue && !m_isElsewhere;
-        const std::vector<PrintJobPtr> before = GetJobs();
         FindJobs();
-        ReportDeleted(before);
         if (m_isElsewhere) {
             Pause(stop, kLookTime);
             continue;
@@ -292,11 +294,23 @@ void TDicomPrinter::TakeOver()
 
 void TDicomPrinter::FindJobs()
 {
+    const std::vector<PrintJobPtr> gone = CompareWithFolder();
+    // Who deletes the printer in another program is asked there; whose films go with it hears of it here.
+    if (!gone.empty() && IsDeleted())
+        for (const PrintJobPtr& job : gone)
+            ReportLoss(*job);
+}
+
+// Answers the jobs whose files have gone.
+std::vector<PrintJobPtr> TDicomPrinter::CompareWithFolder()
+{
     const std::lock_guard files(m_files);
     const QStringList names = QDir(m_folder).entryList({u'*' + kPrintJobExtension}, QDir::Files);
     std::vector<PrintJobPtr> jobs = GetJobs();
-    std::erase_if(jobs,
-        [&](const PrintJobPtr& job) { return !names.contains(QFileInfo(job->GetFileName()).fileName()); });
+    const auto gone = std::ranges::stable_partition(jobs,
+        [&](const PrintJobPtr& job) { return names.contains(QFileInfo(job->GetFileName()).fileName()); });
+    const std::vector<PrintJobPtr> goneJobs(gone.begin(), gone.end());
+    jobs.erase(gone.begin(), gone.end());
     for (const QString& name : names) {
         const QString path = m_folder + u'/' + name;
         const auto known = std::ranges::find(jobs, path, &TPrintJob::GetFileName);
@@ -315,6 +329,7 @@ void TDicomPrinter::FindJobs()
         [](const PrintJobPtr& job) { return std::pair(job->GetRecord().created, job->GetFileName()); });
     const std::lock_guard lock(m_mutex);
     m_jobs = std::move(jobs);
+    return goneJobs;
 }
 
 void TDicomPrinter::RemoveFinished()
@@ -468,16 +483,6 @@ void TDicomPrinter::ReportFailure(const TPrintJob& job) const
 {
     const PrintJobRecord record = job.GetRecord();
     LogError(m_name, Text(text::FilmNotPrinted).arg(record.label, m_name, record.executionStatusInfo));
-}
-
-// Who deletes the printer in another program is asked there; whose films go with it hears of it here.
-void TDicomPrinter::ReportDeleted(std::vector<PrintJobPtr> jobs) const
-{
-    const std::vector<PrintJobPtr> now = GetJobs();
-    std::erase_if(jobs, [&](const PrintJobPtr& job) { return std::ranges::find(now, job) != now.end(); });
-    if (!jobs.empty() && IsDeleted())
-        for (const PrintJobPtr& job : jobs)
-            ReportLoss(*job);
 }
 
 // No list shows the job any more, so the patient is named.

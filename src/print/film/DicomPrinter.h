@@ -96,6 +96,7 @@ public:
 private:
     void Run(const std::stop_token& stop);
     void TakeOver();
+    std::vector<PrintJobPtr> CompareWithFolder();
     void RemoveFinished();
     void RemoveImages(TPrintJob& job);
     void Work(const std::stop_token& stop);
@@ -105,7 +106,6 @@ private:
     void Send(TPrintJob& job, const std::stop_token& stop);
     void FollowJobs();
     void ReportFailure(const TPrintJob& job) const;
-    void ReportDeleted(std::vector<PrintJobPtr> jobs) const;
     void ReportLoss(const TPrintJob& job) const;
     bool IsDeleted() const;
     void Disconnect(const QString& reason);

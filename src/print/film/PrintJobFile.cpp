@@ -11,6 +11,7 @@
 #include <QtEndian>
 
 #include <bit>
+#include <cerrno>
 #include <sys/file.h>
 
 namespace {
@@ -234,15 +235,17 @@ TFilmSessionWriter::TFilmSessionWriter(const QString& folder)
             continue;
         // Without a buffer each write tells at once whether the disk has taken it.
         if (m_file.open(QFile::ReadWrite | QFile::NewOnly | QFile::Unbuffered)) {
+            // The lock tells other programs that somebody still writes. One that has it removes the file just
+            // now, as one that was left; or it has done so.
+            const bool isOurs = flock(m_file.handle(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
             // Another program may have finished one of this number since.
-            if (!QFile::exists(m_name + kPrintJobExtension))
+            if (isOurs && QFile::exists(m_file.fileName()) && !QFile::exists(m_name + kPrintJobExtension))
                 break;
             m_file.remove();
         } else if (!m_file.exists())
             throw EInOutError(
                 QStringLiteral("Can't write the file %1: %2").arg(m_file.fileName(), m_file.errorString()));
     }
-    flock(m_file.handle(), LOCK_EX | LOCK_NB); // the lock tells other programs that somebody still writes
     m_session.SetString(tag::FilmSessionLabel, m_record.label);
 }
 
