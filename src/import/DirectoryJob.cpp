@@ -78,7 +78,7 @@ constexpr std::pair<Outcome, const char*> kSummary[] = {
 QString DescribeUnreadable(const QString& file, const EDicomException& error)
 {
     return CanBeConverted(file) ? QStringLiteral("No DICOM file: \"Open files...\" adds it to a patient.")
-                                : error.Message();
+                                : QStringLiteral("Damaged, or no DICOM file: ") + error.Message();
 }
 
 QString DescribeLast(const IDBStore& store, const QString& file)

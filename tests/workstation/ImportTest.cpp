@@ -730,6 +730,7 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     EXPECT_TRUE(has(" 4 File(s) imported.")) << lines.join('\n').toStdString();
     EXPECT_EQ(lines.filter("Damaged").filter(half).size(), 1);
     EXPECT_TRUE(has(" 2 File(s) failed."));
+    EXPECT_EQ(lines.filter("no DICOM file").filter("I0000008.001").size(), 1) << lines.join('\n').toStdString();
     EXPECT_TRUE(has(" 1 File(s) decompressing failed."));
 
     int companions = 0;
