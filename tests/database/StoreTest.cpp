@@ -71,6 +71,9 @@ TEST_F(Storing, ImagesGetTheirPlacesAndKeepTheirNumbers)
     // A file that no row knows is newer than a restored database.
     WriteFile(pictures + "0/1/I0000001.004", "precious");
     EXPECT_EQ(Store({.instance = "1.5"}), pictures + "0/1/I0000001.005");
+    // So are the measurements of an image that lies in an archive.
+    WriteFile(pictures + "0/1/M0000001.006", "measured");
+    EXPECT_EQ(Store({.instance = "1.6"}), pictures + "0/1/I0000001.007");
 }
 
 // The database begins anew, and its folders have what it doesn't know.

@@ -165,10 +165,15 @@ QString TDBStore::ThumbnailOf(const QString& fileName) const
 bool TDBStore::HasFilesOf(const QString& stem) const
 {
     const QString first = InstanceFileName(stem, 1);
-    const QString folder = m_picDir + ImageSubFolder(stem);
-    return QFileInfo::exists(folder + first) || QFileInfo::exists(ThumbnailOf(stem))
-        || QFileInfo::exists(folder + CompanionFileName(first, Companion::ViewSettings))
-        || QFileInfo::exists(folder + CompanionFileName(first, Companion::Measurements));
+    return QFileInfo::exists(m_picDir + ImageSubFolder(stem) + first) || QFileInfo::exists(ThumbnailOf(stem))
+        || HasCompanions(first);
+}
+
+bool TDBStore::HasCompanions(const QString& fileName) const
+{
+    const QString folder = m_picDir + ImageSubFolder(fileName);
+    return QFileInfo::exists(folder + CompanionFileName(fileName, Companion::ViewSettings))
+        || QFileInfo::exists(folder + CompanionFileName(fileName, Companion::Measurements));
 }
 
 std::shared_ptr<IFullPath> TDBStore::FindStoredFile(const QString& name)
@@ -442,8 +447,11 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
 
         const QString folder = ImageSubFolder(place->stem);
         int number = place->lastNumber + 1;
-        while (!copy.MoveTo(folder + InstanceFileName(place->stem, number)))
-            ++number; // the file was left by a killed program, or is newer than a restored database
+        const auto take = [&](const QString& name) {
+            return !HasCompanions(name) && copy.MoveTo(folder + name);
+        };
+        while (!take(InstanceFileName(place->stem, number)))
+            ++number; // the files were left by a killed program, or are newer than a restored database
         id = rows.AddImage(*place, number, copy.GetSize());
         copy.Flush();
         CommitWith(transaction, copy);

@@ -57,6 +57,7 @@ private:
     QString ThumbnailOf(const QString& fileName) const; // of the series that an image or stem belongs to
     // Whether the folders have something of a series with that stem, which the database needn't know.
     bool HasFilesOf(const QString& stem) const;
+    bool HasCompanions(const QString& fileName) const; // view settings or measurements
     // What becomes of a file that lies in the picture folder already.
     enum class OwnFile
     {
