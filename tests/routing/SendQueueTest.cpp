@@ -496,6 +496,29 @@ TEST_F(SendQueue, ImagesThatComeLaterJoinTheEarlierOnes)
     EXPECT_EQ(Received().size(), 8) << "as they are now";
 }
 
+// The user closes the study once more after an additional view.
+TEST_F(SendQueue, AnAnonymousStudyOfTheWorklistStaysOnePatient)
+{
+    QSet<QString> patients;
+    m_answer = [&](const ReceivedImage& image) {
+        TDicomObject object;
+        object.LoadFromFile(image.fileName);
+        const std::lock_guard lock(m_mutex);
+        patients << object.Data().GetString(tag::PatientID);
+        return StoreStatus::Success;
+    };
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kWorklistOrigin);
+    request.protocol = JobProtocol{.anonymize = true}.Pack();
+    for (const char* instance : {"1.1", "1.2"}) {
+        Store({.instance = instance});
+        AddRestOfStudy(request, GetConnection());
+        TJobSender(TakeJob(FindDueJobs(m_file).at(0)).value()).Run({});
+    }
+    EXPECT_EQ(Received().size(), 2);
+    EXPECT_EQ(patients.size(), 1);
+}
+
 // A time of the day is told in whole minutes from now.
 TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
 {

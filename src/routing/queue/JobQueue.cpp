@@ -109,8 +109,8 @@ std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job
         {"retries", job.retries}};
 }
 
-// The key of anonymous images would tell whose they are. Jobs of rules keep it for a day, as further images
-// of the study may come.
+// The key of anonymous images would tell whose they are. Jobs of rules and of the worklist keep it for a day,
+// as further images of the study may come.
 void ForgetOldKeys(const IConnection& connection)
 {
     TSqlQuery(connection,
@@ -324,10 +324,12 @@ bool FinishJob(const TSendJob& job)
 {
     auto values = ProgressValues(job);
     values.emplace_back("rules", kRulesOrigin);
+    values.emplace_back("worklist", kWorklistOrigin);
     const bool isFinished = ChangeJob(job,
         "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
         "unsent = :unsent, refused = :refused, "
-        "uidkey = IIF(description STARTING WITH :rules, CAST(:uidkey AS VARCHAR(64)), ''), "
+        "uidkey = IIF(description STARTING WITH :rules OR description STARTING WITH :worklist, "
+        "CAST(:uidkey AS VARCHAR(64)), ''), "
         "messagelog = :message, retries = :retries",
         kIsSending, values);
     if (isFinished)

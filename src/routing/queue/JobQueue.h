@@ -18,6 +18,8 @@ std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known =
 
 // How the descriptions of jobs begin that routing rules have added.
 inline const QString kRulesOrigin = QStringLiteral("Autorouting");
+// How those begin that send a study to where its worklist entry came from.
+inline const QString kWorklistOrigin = QStringLiteral("Worklist SCU Routing");
 
 // Adds a job for a study of which more images may have come since the last job of that description. It sends
 // only what the node doesn't have yet. False when there is no such image, or when a job that still waits

@@ -19,8 +19,7 @@ bool Queue(const IConnection& connection, TWorklistSCURoutingJob& job, const TIm
 {
     const TSendJobRequest request{.images = study,
         .priority = QStringLiteral("HIGH"),
-        .description = BuildJobDescription(
-            QStringLiteral("AETitle: ") + job.forwardToAE, QStringLiteral("Worklist SCU Routing")),
+        .description = BuildJobDescription(QStringLiteral("AETitle: ") + job.forwardToAE, kWorklistOrigin),
         .aeTitle = job.forwardToAE,
         .host = job.host,
         .port = job.port,
