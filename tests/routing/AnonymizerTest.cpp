@@ -320,6 +320,74 @@ TEST(Anonymizer, PixelsStayHoweverTheyAreStored)
     }
 }
 
+// Letters above the values go. Values that need more bits than their header tells are no letters.
+TEST(Anonymizer, PicturesStayWhoseValuesExceedTheirHeader)
+{
+    constexpr int kSize = 64;
+    const auto grey = [](int x, int y) { return 900 + 4 * x + 3 * y + x * y % 23; };
+    const auto isInside = [](int x, int y) { return (x - 32) * (x - 32) + (y - 32) * (y - 32) < 900; };
+    const auto isLetter = [](int x, int y) { return y > 20 && y < 40 && x > 20 && x < 50 && x % 6 < 3; };
+    enum Outcome
+    {
+        Stays,
+        Clean,
+        Refused
+    };
+    const struct
+    {
+        const char* name;
+        int stored;
+        bool isSigned;
+        std::pair<int, int> padding; // none for 0
+        std::function<int(int, int)> value;
+        Outcome outcome;
+    } cases[] = {
+        {"more bits", 10, false, {}, grey, Stays},
+        {"letters", 12, false, {}, [&](int x, int y) { return grey(x, y) | isLetter(x, y) << 12; }, Clean},
+        {"letters over black", 12, false, {}, [&](int x, int y) { return isLetter(x, y) << 12; }, Clean},
+        {"letters above more bits", 10, false, {},
+            [&](int x, int y) { return grey(x, y) | isLetter(x, y) << 14; }, Clean},
+        {"unnamed padding", 12, false, {}, [&](int x, int y) { return isInside(x, y) ? grey(x, y) : 63536; },
+            Stays},
+        {"unnamed padding below zero", 12, true, {},
+            [&](int x, int y) { return isInside(x, y) ? grey(x, y) - 1900 : -3024; }, Stays},
+        {"a range of padding", 12, false, {63536, 63540},
+            [&](int x, int y) { return isInside(x, y) ? grey(x, y) : 63536 + x % 5; }, Stays},
+        {"letters within padding", 12, false, {},
+            [&](int x, int y) { return isInside(x, y) ? grey(x, y) | isLetter(x, y) << 13 : 63536; }, Clean},
+        {"letters in place of values", 12, false, {},
+            [&](int x, int y) { return isLetter(x, y) ? 0x8000 : grey(x, y) + 800; }, Refused},
+    };
+    for (const auto& c : cases) {
+        QByteArray pixels;
+        QByteArray clean;
+        for (int i = 0; i < kSize * kSize; ++i) {
+            const int x = i % kSize;
+            const int y = i / kSize;
+            const int value = c.value(x, y);
+            const int letters = c.outcome == Clean && isLetter(x, y) && isInside(x, y) ? 0xF000 : 0;
+            pixels += QByteArray(1, char(value)) + char(value >> 8);
+            clean += QByteArray(1, char(value)) + char((value & ~letters) >> 8);
+        }
+        TDataset data;
+        for (const auto& [tag, number] : {std::pair(tag::Rows, kSize), {tag::Columns, kSize},
+                 {tag::SamplesPerPixel, 1}, {tag::BitsAllocated, 16}, {tag::BitsStored, c.stored},
+                 {tag::HighBit, c.stored - 1}, {tag::PixelRepresentation, int(c.isSigned)}})
+            data.SetInt(tag, number);
+        if (c.padding.first != 0) {
+            data.SetInt(tag::PixelPaddingValue, c.padding.first);
+            data.SetInt(tag::PixelPaddingRangeLimit, c.padding.second);
+        }
+        data.Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+        if (c.outcome == Refused) {
+            EXPECT_THROW(RemovePixelSecrets(data), EAbort) << c.name;
+            continue;
+        }
+        EXPECT_EQ(RemovePixelSecrets(data), c.outcome == Clean) << c.name;
+        EXPECT_TRUE(data.Find(tag::PixelData)->GetRawData() == clean) << c.name;
+    }
+}
+
 TEST(Anonymizer, MeasurementsStayOtherOverlaysGo)
 {
     TDataset data;

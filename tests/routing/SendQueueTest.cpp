@@ -1016,6 +1016,88 @@ TEST_F(SendQueue, AnonymousImagesHideNothingInTheirSpareBitsHoweverTheyAreCompre
     }
 }
 
+// A lossy picture may exceed the range of its values a little. Many programs announce 16 bits for 12 in JPEG
+// 2000.
+TEST_F(SendQueue, AnonymousCopiesOfLossyImagesLookAlike)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    const QString stored = m_folder.filePath("stored.dcm");
+    const QString plain = m_folder.filePath("plain.dcm");
+    const auto wordsOf = [&](const QString& file) {
+        ConvertTransferSyntax(file, plain, syntax::ExplicitLittleEndian);
+        TDicomObject image;
+        image.LoadFromFile(plain);
+        return image.ReadFrameBytes(0);
+    };
+    for (const bool isSigned : {false, true}) {
+        constexpr int kSize = 128;
+        QByteArray pixels;
+        for (int i = 0; i < kSize * kSize; ++i) { // bone at the highest value, air at the lowest one
+            const int x = i % kSize - 64;
+            const int y = i / kSize - 64;
+            const int value = (x * x + y * y < 400           ? 4095
+                                      : x * x + y * y < 2500 ? 2000 + i % 61
+                                                             : 0)
+                - (isSigned ? 2048 : 0);
+            pixels += QByteArray(1, char(value)) + char(value >> 8);
+        }
+        Write({}, source);
+        TDicomObject image;
+        image.LoadFromFile(source);
+        image.Data().SetInt(tag::Rows, kSize);
+        image.Data().SetInt(tag::Columns, kSize);
+        image.Data().SetInt(tag::PixelRepresentation, isSigned);
+        image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+        image.SaveToFileAs(source, syntax::ExplicitLittleEndian);
+        ConvertTransferSyntax(source, stored, syntax::Jpeg2000, 50);
+        image.LoadFromFile(stored);
+        image.Data().SetInt(tag::BitsStored, 12);
+        image.Data().SetInt(tag::HighBit, 11);
+        image.SaveToFile(stored);
+
+        const QByteArray before = wordsOf(stored);
+        const QString decoded = m_folder.filePath("decoded.dcm");
+        ASSERT_TRUE(QFile::rename(plain, decoded));
+        for (const QString& sent : {stored, decoded}) {
+            const TOutgoingCopy copy(sent, FormOf({.anonymize = true}, "key"));
+            EXPECT_TRUE(wordsOf(copy.GetPath()) == before) << sent.toStdString() << " signed: " << isSigned;
+        }
+        QFile::remove(decoded);
+    }
+}
+
+// Letters in the bits above the values, in a JPEG of 12 bits with a loss.
+TEST_F(SendQueue, LettersAboveLossyValuesDontLeave)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    const QString stored = m_folder.filePath("stored.dcm");
+    constexpr int kSize = 64;
+    QByteArray pixels;
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const bool isLetter = i % kSize > 20 && i % kSize < 40 && i / kSize > 20 && i / kSize < 40;
+        const int value = (300 + i % kSize) | (isLetter ? 0x800 : 0);
+        pixels += QByteArray(1, char(value)) + char(value >> 8);
+    }
+    Write({}, source);
+    TDicomObject image;
+    image.LoadFromFile(source);
+    for (const auto& [tag, value] :
+        {std::pair(tag::Rows, kSize), {tag::Columns, kSize}, {tag::BitsStored, 12}, {tag::HighBit, 11}})
+        image.Data().SetInt(tag, value);
+    image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+    image.SaveToFileAs(source, syntax::ExplicitLittleEndian);
+    ConvertTransferSyntax(source, stored, syntax::JpegExtended, 95);
+    image.LoadFromFile(stored);
+    image.Data().SetInt(tag::BitsStored, 10);
+    image.Data().SetInt(tag::HighBit, 9);
+    image.SaveToFile(stored);
+    const QByteArray before = image.ReadFrameBytes(0);
+
+    const TOutgoingCopy copy(stored, FormOf({.anonymize = true}, "key"));
+    image.LoadFromFile(copy.GetPath());
+    EXPECT_FALSE(image.ReadFrameBytes(0) == before) << "left with its letters";
+}
+
 TEST_F(SendQueue, EveryCompressionIsMadeAsItIsChosen)
 {
     const QString image = PydicomFile("CT_small.dcm");

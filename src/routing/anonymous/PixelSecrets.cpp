@@ -70,13 +70,19 @@ void RequireFrameCount(const TDataset& data)
             QStringLiteral("The image can't be made anonymous: its number of frames can't be read."));
 }
 
+PaddingWords PaddingOf(const TDataset& data)
+{
+    const std::int64_t value = data.GetInt(tag::PixelPaddingValue);
+    return {value, data.GetInt(tag::PixelPaddingRangeLimit, value)};
+}
+
 // The frame without what lies beside its pixels.
 QByteArray CleanFrame(const QByteArray& frame, const TDataset& data)
 {
     if (IsPicture(frame))
         return WithoutNotes(frame);
     if (IsRunLengths(frame))
-        return CleanRunLengths(frame, DescribePixels(data).layout, data.GetInt(tag::PixelPaddingValue));
+        return CleanRunLengths(frame, DescribePixels(data).layout, PaddingOf(data));
     if (frame.isEmpty() || IsBzipFrame(BytesOf(frame)))
         return frame; // such a frame holds nothing but pixels
     throw ENeverAnonymous(QStringLiteral("A video can't be made anonymous."));
@@ -138,7 +144,7 @@ QByteArray CleanPixels(const QByteArray& value, const TDataset& data)
     }
     std::fill(end, clean.end(), '\0');
 
-    if (const auto bits = SpareBits::Find(layout, data.GetInt(tag::PixelPaddingValue))) {
+    if (const auto bits = SpareBits::Find(layout, PaddingOf(data))) {
         if (layout.bitsAllocated == 8)
             CleanWords<std::uint8_t>(clean, *bits);
         else if (layout.bitsAllocated == 16)
@@ -154,7 +160,7 @@ bool HasOnlyPixels(const TElement& element, const TDataset& data)
 {
     const std::int64_t length = element.GetValueLength();
     const auto [layout, frameCount] = DescribePixels(data, length);
-    return !element.IsEncapsulated() && !SpareBits::Find(layout, 0)
+    return !element.IsEncapsulated() && !SpareBits::Find(layout, {})
         && layout.StoredFrameSize(length / frameCount) * frameCount == length;
 }
 
@@ -164,7 +170,7 @@ bool MayHideInCompression(const TDataset& data)
 {
     const TElement* const pixels = data.Find(tag::PixelData);
     const auto [layout, frameCount] = DescribePixels(data);
-    if (!pixels || !pixels->IsEncapsulated() || !SpareBits::Find(layout, 0))
+    if (!pixels || !pixels->IsEncapsulated() || !SpareBits::Find(layout, {}))
         return false;
     const QByteArray& value = pixels->GetRawData();
     const std::vector<FrameLocation> frames = LocateCompressedFrames(ListFragments(value), frameCount);

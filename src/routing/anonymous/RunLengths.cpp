@@ -1,7 +1,6 @@
 #include "routing/anonymous/RunLengths.h"
 
 #include "routing/anonymous/PictureNotes.h"
-#include "routing/anonymous/SpareBits.h"
 
 #include <QtEndian>
 
@@ -88,7 +87,7 @@ bool IsRunLengths(QByteArrayView frame)
     return count >= 1 && count <= kMostParts && NumberAt(frame, 1) == kHeader;
 }
 
-QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, std::int64_t padding)
+QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, const PaddingWords& padding)
 {
     const int count = int(NumberAt(frame, 0));
     QByteArray clean = frame;
@@ -105,6 +104,7 @@ QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, std
     const int bytes =
         count / std::max(layout.samplesPerPixel, 1); // some headers announce more than there are
     layout.bitsAllocated = 8 * bytes;
+    layout.planarConfiguration = 1;
     const std::optional<SpareBits> spareBits = SpareBits::Find(layout, padding);
     for (int first = 0; spareBits && first + bytes <= count; first += bytes) {
         const auto shift = [&](int part) {

@@ -46,13 +46,27 @@ bool TryConvert(const QString& source, const QString& target, const QString& tra
     }
 }
 
-// Decodes the image. False when nothing was hidden in its compressed pixels: they can stay as they are.
+// Writes the image with decoded pixels that hide nothing. False when nothing was hidden in its compressed
+// pixels: they can stay as they are.
 bool Uncover(const QString& source, const QString& target)
 {
-    ConvertTransferSyntax(source, target, QLatin1String(syntax::ExplicitLittleEndian));
-    TDicomObject decoded;
-    decoded.LoadFromFile(target);
-    return RemovePixelSecrets(decoded.Data());
+    TDicomObject image;
+    image.LoadFromFile(source);
+    const std::int64_t bitsStored = image.Data().GetInt(tag::BitsStored);
+    const std::int64_t highBit = image.Data().GetInt(tag::HighBit);
+    // A decoder would limit the values to the bits that are announced, and letters above them with these.
+    const std::int64_t allBits = image.Data().GetInt(tag::BitsAllocated);
+    image.Data().SetInt(tag::BitsStored, allBits);
+    image.Data().SetInt(tag::HighBit, allBits - 1);
+    image.SaveToFile(target);
+    ConvertTransferSyntax(target, target, QLatin1String(syntax::ExplicitLittleEndian));
+    image.LoadFromFile(target);
+    image.Data().SetInt(tag::BitsStored, bitsStored);
+    image.Data().SetInt(tag::HighBit, highBit);
+    if (!RemovePixelSecrets(image.Data()))
+        return false;
+    image.SaveToFile(target);
+    return true;
 }
 
 }
