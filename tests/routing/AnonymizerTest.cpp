@@ -419,6 +419,13 @@ TEST(Anonymizer, RequiredValuesStay)
         {"Axial^Primary", tag::ManufacturerModelName, "Axial 3000", "ANONYMOUS"},
         {"Doe^Jane", tag::BodyPartExamined, "DOE", ""},
         {"Doe^Jane", tag::ContentLabel, "JANE", "ANONYMOUS"},
+        {"Doe^Jane", tag::ContentLabel, "JANE_DOE", "ANONYMOUS"},
+        {"Doe^Jane", tag::SegmentLabel, "JANE_DOE", "ANONYMOUS"},
+        {"Doe^Jane", tag::SegmentLabel, "Jane2024", "ANONYMOUS"},
+        {"Doe^Jane", tag::SegmentLabel, "JaneDoe", "ANONYMOUS"},
+        {"Wu^Li", tag::SegmentLabel, "Wu Li", "ANONYMOUS"},
+        {"Wu^Li", tag::SegmentLabel, "Liver", "Liver"},
+        {"Wu^Li^^Mr", tag::SegmentLabel, "MR brain", "MR brain"},
     };
     for (const auto& [patient, tag, value, anonymous] : cases) {
         TDataset data;

@@ -132,22 +132,46 @@ ProfileAction ActionFor(const TElement& element)
     }
 }
 
-// The words by which the patient may be named in free texts.
+// The parts of the patient's names, however they are written. Titles of two letters ("Mr", "Dr") are words of
+// many texts.
+QStringList WordsOfName(const TDataset& data)
+{
+    constexpr int kShortestTitle = 3;
+    constexpr int kShortestName = 2;
+    QStringList words;
+    for (const QString& name : data.GetString(tag::PatientName).split(u'=')) {
+        const QStringList parts = name.split(u'^');
+        for (int i = 0; i < parts.size(); ++i)
+            for (const QString& word :
+                parts[i].split(QRegularExpression(QStringLiteral("[ ,]")), Qt::SkipEmptyParts))
+                if (word.size() >= (i < 3 ? kShortestName : kShortestTitle))
+                    words << word;
+    }
+    return words;
+}
+
+// How the patient may be named in free texts: MUSTERMANN_ERIKA, Erika2024. What is as short as a syllable or
+// consists of digits must stand alone.
 QRegularExpression FindMentions(const TDataset& data)
 {
-    QStringList words;
+    QStringList longNames;
+    QStringList others;
+    for (const QString& word : WordsOfName(data))
+        (word.size() > 2 ? longNames : others) << QRegularExpression::escape(word);
     const auto add = [&](const QString& text, int shortest) {
         if (text.size() >= shortest)
-            words << QRegularExpression::escape(text);
+            others << QRegularExpression::escape(text);
     };
-    for (const QString& part : data.GetString(tag::PatientName)
-                                   .split(QRegularExpression(QStringLiteral("[\\^= ,]")), Qt::SkipEmptyParts))
-        add(part, 3);
     add(data.GetString(tag::PatientID), 3);
     add(data.GetString(tag::PatientBirthDate), 8);
-    if (words.isEmpty())
-        return QRegularExpression(QStringLiteral("(?!)"));
-    return QRegularExpression(QStringLiteral("(?<!\\w)(%1)(?!\\w)").arg(words.join(u'|')),
+
+    QStringList patterns;
+    if (!longNames.isEmpty())
+        patterns << QStringLiteral("(?<!\\p{L})(%1)+(?!\\p{L})").arg(longNames.join(u'|'));
+    if (!others.isEmpty())
+        patterns << QStringLiteral("(?<![\\p{L}\\p{N}])(%1)+(?![\\p{L}\\p{N}])")
+                        .arg((others + longNames).join(u'|'));
+    return QRegularExpression(patterns.isEmpty() ? QStringLiteral("(?!)") : patterns.join(u'|'),
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
 }
 
