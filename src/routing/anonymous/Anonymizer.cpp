@@ -270,20 +270,19 @@ void Check(const TDataset& data, bool areLettersChecked)
 bool OftenHasLetters(const QString& sopClass)
 {
     static constexpr const char* kClasses[] = {
-        "1.2.840.10008.5.1.4.1.1.3",        // ultrasound, moving
-        "1.2.840.10008.5.1.4.1.1.6",        // ultrasound
-        "1.2.840.10008.5.1.4.1.1.7",        // screenshots and the like
-        "1.2.840.10008.5.1.4.1.1.77.1.1",   // endoscopy
-        "1.2.840.10008.5.1.4.1.1.77.1.2",   // photos through a microscope
-        "1.2.840.10008.5.1.4.1.1.77.1.3",   // photos of slides
-        "1.2.840.10008.5.1.4.1.1.77.1.4",   // other photos
-        "1.2.840.10008.5.1.4.1.1.77.1.5.1", // photos of eyes
-        "1.2.840.10008.5.1.4.1.1.77.1.5.2", // photos of eyes
+        "1.2.840.10008.5.1.4.1.1.3.",  // ultrasound, moving
+        "1.2.840.10008.5.1.4.1.1.6.",  // ultrasound
+        "1.2.840.10008.5.1.4.1.1.7.",  // screenshots and the like
+        "1.2.840.10008.5.1.4.1.1.77.", // photos of all kinds, endoscopy, microscopes
     };
-    const QString branch = sopClass + u'.';
-    return sopClass.isEmpty() || std::ranges::any_of(kClasses, [&](const char* uid) {
-        return branch.startsWith(QLatin1String(uid) + u'.');
-    });
+    static constexpr const char* kOthers[] = {
+        "1.2.840.10008.5.1.4.1.1.77.1.5.3.", // which photos of eyes belong together
+        "1.2.840.10008.5.1.4.1.1.77.1.5.4.", // slices of eyes
+        "1.2.840.10008.5.1.4.1.1.77.1.5.8.", // values measured in these
+    };
+    const auto isOf = [branch = sopClass + u'.'](
+                          const char* uid) { return branch.startsWith(QLatin1String(uid)); };
+    return sopClass.isEmpty() || (std::ranges::any_of(kClasses, isOf) && std::ranges::none_of(kOthers, isOf));
 }
 
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)
