@@ -82,7 +82,7 @@ void TJobListForm::AddJob(
     StartNextJob();
 }
 
-// What failed has been told.
+// The user isn't asked about failed lists: he has been told of them.
 bool TJobListForm::MayEnd() const
 {
     QStringList nodes;

@@ -36,7 +36,7 @@ private:
         QString message = {};
     };
 
-    // Of the waiting ones, unless one is named.
+    // Sends the list with that id; for 0, the waiting one whose turn it is.
     void StartNextJob(int id = 0);
     int FindNextJob() const;
     void Send(int id);

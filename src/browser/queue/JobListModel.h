@@ -27,7 +27,7 @@ public:
 
     // Rows that are there are changed, the others come one after the other at the top.
     void Show(const JobListRows& rows);
-    // Removes those that the condition holds for.
+    // Removes the rows for which the condition holds.
     void RemoveIf(const std::function<bool(const JobListRow&)>& condition);
     void Clear();
 

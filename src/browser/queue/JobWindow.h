@@ -20,9 +20,9 @@ protected:
 
     // For the jobs that aren't sent: greyed while none is selected, and on the other page.
     void AddButton(text::Number text, text::Number toolTip, std::function<void()> click);
-    // Of the jobs that aren't sent, from the last row to the first.
+    // The ids of the selected jobs that aren't sent, from the last row to the first.
     std::vector<int> GetSelected() const;
-    // The first rows, where none is selected.
+    // Selects the first row of each page where none is selected.
     void SelectSomething();
 
     TJobListModel m_waiting{this};

@@ -31,7 +31,7 @@ QStandardItem* ItemOf(QComboBox* choice, int index)
     return static_cast<QStandardItemModel*>(choice->model())->item(index);
 }
 
-// The item, unless it can't be chosen.
+// Chooses the item, or the first that can be chosen when it can't.
 void Choose(QComboBox* choice, int index)
 {
     for (int i = 0; i < choice->count() && !ItemOf(choice, index)->isEnabled(); ++i)
@@ -39,7 +39,7 @@ void Choose(QComboBox* choice, int index)
     choice->setCurrentIndex(index);
 }
 
-// The second one unless the text is in the list.
+// Chooses the item with that text, or else the second one.
 void Choose(QComboBox* choice, const QString& text)
 {
     const int found = choice->findText(text, Qt::MatchExactly | Qt::MatchCaseSensitive);

@@ -28,7 +28,7 @@ void WarnWithoutService()
     ShowMessage(Text(text::DicomServiceNotRunning));
 }
 
-// False when the user cancels.
+// The answer is false when the user cancels.
 bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 {
     if (views.empty())

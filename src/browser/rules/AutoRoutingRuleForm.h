@@ -16,7 +16,7 @@ class TAutoRoutingRuleForm : public QDialog
 {
     Q_OBJECT
 public:
-    // Other rules have these names.
+    // The rule can't take the names of the other rules.
     TAutoRoutingRuleForm(EditedRule rule, QStringList takenNames, QWidget* parent);
     ~TAutoRoutingRuleForm() override;
 
@@ -30,7 +30,7 @@ private:
     void AddCondition();
     void AddAction();
     void EditValue(int link);
-    // Again, with the focus on that link.
+    // Shows the text of the rule anew, with the focus on that link.
     void ShowRule(text::Number header = text::RuleHeader, int link = -1);
     void Refuse(const QString& reason, QWidget* cause);
 

@@ -12,7 +12,7 @@ namespace {
 constexpr char kScheduledTime[] = "ScheduledTime";
 constexpr char kAddress[] = "DICOMAddress";
 
-// Lines joined by commas. One with blanks, commas or quotes stands in quotes.
+// The lines are joined by commas. One with blanks, commas or quotes stands in quotes.
 QStringList SplitCommaText(const QString& text)
 {
     QStringList lines;

@@ -70,8 +70,9 @@ QString ParametersToText(const RoutingAction& action);
 
 Description Describe(const RoutingAction& action);
 
-// When a send action sends; nothing for at once. Also in forms that other languages write.
+// The time of day at which a send action sends; nothing when it sends at once. Times are also read as other
+// languages write them.
 std::optional<QTime> GetScheduledTime(const RoutingAction& action);
 void SetScheduledTime(RoutingAction& action, std::optional<QTime> time);
-// Whole minutes until it is that time of day.
+// How many whole minutes it takes until that time of day.
 int MinutesUntil(QTime time, QTime now);

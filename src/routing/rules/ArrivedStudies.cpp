@@ -12,7 +12,7 @@ namespace {
 constexpr int kTitleCharacters = 64;
 constexpr int kNotesInQuietTime = 12; // the time of the last image is about right
 
-// Of a note, in milliseconds. Negative when the clock was put back.
+// The age of a note in milliseconds. It is negative when the clock was put back.
 const QString kAge = QStringLiteral("DATEDIFF(MILLISECOND FROM insertdate TO LOCALTIMESTAMP)");
 
 std::vector<QString> KeyOf(const QString& database, const TImageKeys& keys, const AssociationTitles& titles)
@@ -21,7 +21,7 @@ std::vector<QString> KeyOf(const QString& database, const TImageKeys& keys, cons
         keys.studyInstanceUID, titles.calling.left(kTitleCharacters), titles.called.left(kTitleCharacters)};
 }
 
-// False when the rules have taken it.
+// The answer is false when the rules have taken the study.
 bool Renew(int id, const IConnection& connection)
 {
     try {

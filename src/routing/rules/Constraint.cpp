@@ -67,7 +67,7 @@ qsizetype FindClosingQuote(QStringView text, qsizetype opening)
     return -1;
 }
 
-// Parentheses, and what stands between them. What follows the last one is dropped.
+// The text is cut into parentheses and what stands between them. What follows the last one is dropped.
 QStringList Tokenize(const QString& text)
 {
     QStringList tokens;

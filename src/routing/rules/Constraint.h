@@ -47,7 +47,7 @@ struct Condition
 
 struct Constraint;
 
-// Both are always there.
+// Both conditions are always there.
 struct JoinedConstraints
 {
     bool isOr = false;

@@ -16,6 +16,6 @@ struct DicomAddress
 QString ExtractStationName(const QString& text);
 QString MakeStationReference(const QString& name);
 
-// What isn't given stays empty. A station is no address.
+// Parts that the text lacks stay empty, and all of them when it names a station.
 DicomAddress ParseDicomAddress(const QString& text);
 QString FormatDicomAddress(const DicomAddress& address);

@@ -16,5 +16,5 @@ std::span<const RoutingTag> RoutingTags();
 
 // "Patient Name", or "$" and eight hexadecimal digits; empty for 0.
 QString TagToText(DicomTag tag);
-// 0 for any other text.
+// The answer is 0 for a text that names no attribute.
 DicomTag TagFromText(const QString& text);

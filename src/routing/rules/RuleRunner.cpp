@@ -82,7 +82,7 @@ void LogStart(const RoutingAction& action)
     LogMessage({}, kSource, QStringLiteral("Executing: ") + ToText(Describe(action)), LogLevel::Information);
 }
 
-// False when its patient or its rule was corrected since it was read.
+// The answer is false when the patient or the rule of the task was corrected since it was read.
 bool RemoveTask(const IConnection& connection, int id, const TImageKeys& study, const QString& data)
 {
     TSqlQuery remove(connection,
@@ -269,7 +269,7 @@ void TRuleRunner::ApplyRules(const ImageDatabase& database)
     const std::vector<TArrivedStudies::Study> studies = m_arrived.FindComplete(database.file);
     if (studies.empty())
         return;
-    // On a disk or server that is away: the notes stay.
+    // While the disk or server of the images is away, the notes of the studies stay.
     if (!QFileInfo(database.pictures).isDir() || IsPictureFolderMissing(database.pictures))
         throw EAbort(QStringLiteral("The images in %1 can't be read.").arg(database.pictures));
     for (const TArrivedStudies::Study& study : studies)
@@ -322,7 +322,7 @@ void TRuleRunner::StartTasks(const ImageDatabase& database, const std::stop_toke
                 m_copier->Enqueue(task);
             continue;
         }
-        // Both or neither: a study that was queued isn't queued again.
+        // One transaction removes the task and queues the study, so that it is never queued twice.
         TSqlTransaction transaction(connection);
         if (!RemoveTask(connection, task.id, task.study.keys, task.data))
             continue;
@@ -373,7 +373,8 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
     }
 }
 
-// Once, however many studies wait. Not over the start of the program: the next try comes soon.
+// The user is told once, however many studies wait, and not while the program starts: the next try comes
+// soon.
 void TRuleRunner::TellUser(const QString& fault)
 {
     if (std::chrono::steady_clock::now() < m_begin)
@@ -412,14 +413,14 @@ bool TRuleRunner::IsDue(int task)
     return true;
 }
 
-// The patient or the rule was corrected while his study was copied: it is copied again.
+// When the patient or the rule was corrected while the study was copied, it is copied again.
 void TRuleRunner::Repeat(int task)
 {
     const std::lock_guard lock(m_mutex);
     m_waiting.erase(task);
 }
 
-// The folder or the database may come back.
+// The next try comes later: the folder or the database may be there by then.
 void TRuleRunner::Postpone(int task)
 {
     const std::lock_guard lock(m_mutex);

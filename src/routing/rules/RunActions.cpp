@@ -65,7 +65,7 @@ void TellLeftOut(const std::vector<FoundImage>& images, const RoutedStudy& study
             + u' ' + TellMissing(images, study.database.pictures));
 }
 
-// What names the folders of a study.
+// The texts that make up the name of a study's folder.
 struct FolderTexts
 {
     QString patientName;
@@ -87,7 +87,7 @@ FolderTexts TextsOf(const FoundImage& image, const QString& file, QDate date)
         OrUnknown(image.record.modality), OrUnknown(header.Data().GetString(tag::ReferringPhysicianName))};
 }
 
-// With a slash at its end.
+// The answer ends in a slash.
 QString SubFolderOf(const QString& pattern, const QString& fileName, const FolderTexts& texts)
 {
     QString folder = pattern == QLatin1String("\\") ? QString() : pattern;
@@ -103,7 +103,7 @@ QString SubFolderOf(const QString& pattern, const QString& fileName, const Folde
     return folder.replace(u'\\', u'/') + u'/';
 }
 
-// Below the directory, whatever the pattern and the image say.
+// The folder lies in the directory, whatever the pattern and the image say.
 QString TargetFolder(const QString& directory, const QString& subFolder)
 {
     const QString base = QDir::cleanPath(directory) + u'/';
@@ -113,7 +113,7 @@ QString TargetFolder(const QString& directory, const QString& subFolder)
     return folder;
 }
 
-// "P" and "M": view settings and measurements.
+// View settings and measurements lie beside the image, in files that begin with "P" and "M".
 void CopyCompanions(const FoundImage& image, const QString& storedPath)
 {
     const QFileInfo stored(storedPath);
@@ -126,7 +126,7 @@ void CopyCompanions(const FoundImage& image, const QString& storedPath)
     }
 }
 
-// Answers whether another try may help.
+// The answer is true when another try may help.
 bool CopyToStore(const FoundImage& image, const QString& database, const TDatabaseItem& target)
 {
     const auto path = GetPaths().FindFullPath(image.file, false);
@@ -146,7 +146,7 @@ bool CopyToStore(const FoundImage& image, const QString& database, const TDataba
         } catch (const EDBStoreSOPInstanceOfAnother&) {
             throw;
         } catch (const EDBStoreSOPInstanceAlreadyExists&) {
-            // An earlier try may have ended before the companions.
+            // An earlier try may have ended before the view settings and measurements were copied.
         }
         CopyCompanions(image, store->GetResult().storagePath);
         CopyFindings(image, database, target.databaseFilepath);
@@ -250,7 +250,7 @@ void CopyStudyToDatabase(const RoutingAction& action, const RoutedStudy& study,
     TellLeftOut(absent, study);
 }
 
-// Nobody waits for the user.
+// The message is shown in the main thread, and the rules go on meanwhile.
 void ShowDebugNotification(const RoutingAction& /*action*/, const RoutedStudy& study,
     const IConnection& /*connection*/, const std::stop_token& /*stop*/)
 {
