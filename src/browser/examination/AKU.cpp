@@ -10,8 +10,8 @@
 #include "export/ExportRun.h"
 #include "export/pictures/SavePicture.h"
 #include "foundation/dicom/Dataset.h"
-#include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/files/TextFile.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
@@ -38,7 +38,6 @@
 #include <QFileInfo>
 #include <QProcess>
 #include <QRandomGenerator>
-#include <QSaveFile>
 #include <QTemporaryDir>
 #include <QTimer>
 
@@ -93,9 +92,11 @@ struct ExaminedImage
 void WriteNote(const ExaminedImage& image)
 {
     const QStringList lines{image.databaseFile, QString::number(image.id), image.sopInstanceUID};
-    QSaveFile file(DataPath(kNoteFile));
-    if (!file.open(QFile::WriteOnly) || file.write(lines.join(u'\n').toUtf8()) < 0 || !CommitFile(file))
-        LogWarning(QStringLiteral("AKU"), QStringLiteral("%1: %2").arg(file.fileName(), file.errorString()));
+    try {
+        SaveFile(DataPath(kNoteFile), lines.join(u'\n').toUtf8());
+    } catch (const EInOutError& error) {
+        LogWarning(QStringLiteral("AKU"), error.Message());
+    }
 }
 
 std::optional<ExaminedImage> ReadNote()
@@ -243,10 +244,7 @@ QString FillWordReport(const ExaminationReport& report, const QString& folder, T
     const QString flat = ConvertDocument(DataPath(kTemplateFile), QStringLiteral("fodt"), folder);
     const QString filled = folder + QStringLiteral("/AKUReport.fodt");
     QStringList missing;
-    QFile file(filled);
-    const QByteArray content = FillTemplate(ReadFile(flat), report, missing);
-    if (!file.open(QFile::WriteOnly) || !WriteWhole(file, content) || !file.flush())
-        throw Exception(QStringLiteral("%1: %2").arg(filled, file.errorString()));
+    SaveFile(filled, FillTemplate(ReadFile(flat), report, missing));
     for (const QString& bookmark : missing)
         run.AddNote(QStringLiteral("Failed to insert Text at Bookmark \"%1\"").arg(bookmark));
     return ConvertDocument(filled, QStringLiteral("doc"), folder);

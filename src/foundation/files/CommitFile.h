@@ -9,8 +9,11 @@
 {
     while (!bytes.isEmpty()) {
         const qint64 written = file.write(bytes.data(), bytes.size());
-        if (written <= 0)
+        if (written <= 0) {
+            if (auto* device = qobject_cast<QFileDevice*>(&file))
+                device->flush(); // of what its buffer holds, a part may have been taken just now
             return false;
+        }
         bytes = bytes.sliced(written);
     }
     return true;

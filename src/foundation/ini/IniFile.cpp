@@ -222,7 +222,7 @@ TIniFile UpdateIniFile(const QString& path, const std::function<void(TIniFile&)>
     const QDeadlineTimer deadline(kLockTimeoutMs);
     while (!lock.tryLock(kLockRetryMs)) {
         if (lock.error() != QLockFile::LockFailedError)
-            throw EInOutError(QStringLiteral("The file %1 can't be written.").arg(path));
+            break; // where no lock can be written, the file can't either, and says why
         if (deadline.hasExpired())
             throw EInOutError(QStringLiteral("The file %1 is in use by another program.").arg(path));
     }

@@ -5,7 +5,7 @@
 #include "data/items/FollowFile.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/files/AppWatchAndDeleteFileAfter.h"
-#include "foundation/files/CommitFile.h"
+#include "foundation/files/SaveFile.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
@@ -17,18 +17,11 @@
 
 namespace {
 
-void Write(const QByteArray& content, const QString& fileName)
-{
-    QFile file(fileName);
-    if (!file.open(QFile::WriteOnly) || !WriteWhole(file, content) || !file.flush())
-        throw EInOutError(QStringLiteral("Can't write the file %1: %2").arg(fileName, file.errorString()));
-}
-
 void OpenCopy(const QByteArray& content, const DocumentKind& kind)
 {
     const QString fileName = GetTempFileName(QStringLiteral("Document*") + QLatin1String(kind.extension));
     auto removeCopy = qScopeGuard([&] { QFile::remove(fileName); });
-    Write(content, fileName);
+    SaveFile(fileName, content);
     if (kind.isReadOnly)
         QFile::setPermissions(fileName, QFile::ReadOwner);
     if (TAppWatchAndDeleteFileAfter::Open(fileName))

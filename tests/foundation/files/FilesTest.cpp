@@ -1,4 +1,5 @@
 #include "foundation/files/AppWatchAndDeleteFileAfter.h"
+#include "foundation/files/CommitFile.h"
 #include "foundation/files/DirectoryHelper.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/files/RollingFileBackup.h"
@@ -156,6 +157,13 @@ TEST_F(Files, AFullDiskIsNamed)
     const std::function<void()> writers[] = {[&] { CopyWholeFile(source, Path("copy")); },
         [&] {
             UpdateIniFile(Path("copy"), [](TIniFile& ini) { ini.SetValue("A", "B", QString(100'000, 'a')); });
+        },
+        [&] { // in small pieces, which are written together
+            QSaveFile file(Path("copy"));
+            ASSERT_TRUE(file.open(QFile::WriteOnly));
+            for (int i = 0; i < 1000; ++i)
+                if (!WriteWhole(file, QByteArray(100, 'a')))
+                    throw EInOutError(file.errorString());
         }};
     for (const auto& write : writers) {
         QString reason;
