@@ -3,6 +3,7 @@
 #include "export/DrawnPlanes.h"
 #include "foundation/dicom/DicomObject.h"
 #include "platform/Exception.h"
+#include "routing/anonymous/PictureNotes.h"
 #include "routing/anonymous/PixelSecrets.h"
 #include "support/TestFiles.h"
 #include "support/TestHeader.h"
@@ -229,6 +230,29 @@ TEST(Anonymizer, NothingIsHiddenInThePixels)
     photo.Data().Put(TElement::CreateFromData(tag::PixelData, photo.ReadFrameBytes(0), VR::OB));
     EXPECT_TRUE(RemovePixelSecrets(photo.Data()));
     EXPECT_FALSE(photo.Data().Find(tag::PixelData)->GetRawData().contains("Erika"));
+
+    // A frame that shows nothing is no reason to keep back the others.
+    const auto item = [](QByteArray bytes) {
+        bytes += QByteArray(bytes.size() % 2, '\0');
+        return QByteArray::fromHex("feff00e0") + char(bytes.size()) + char(bytes.size() >> 8)
+            + QByteArray(2, '\0') + bytes;
+    };
+    TDicomObject loop;
+    loop.LoadFromFile(sources.filePath("photo.dcm"));
+    const QByteArray frame = loop.ReadFrameBytes(0);
+    const QByteArray cutOff = frame.first(frame.indexOf("\xFF\xDA"));
+    ASSERT_TRUE(cutOff.contains("Erika"));
+    TElement& frames = *loop.Data().Find(tag::PixelData);
+    loop.Data().SetInt(tag::NumberOfFrames, 4);
+    frames.SetRawData(
+        item({}) + item(frame) + item(cutOff) + item("\xFF" + frame) + item(QByteArray(2, '\0')));
+    EXPECT_TRUE(RemovePixelSecrets(loop.Data()));
+    EXPECT_FALSE(frames.GetRawData().contains("Erika"));
+    const QByteArray pixels = frame.sliced(cutOff.size());
+    EXPECT_EQ(frames.GetRawData().count(pixels), 2);
+    loop.Data().SetInt(tag::NumberOfFrames, 1);
+    frames.SetRawData(item({}) + item(cutOff));
+    EXPECT_THROW(RemovePixelSecrets(loop.Data()), EDamagedFrame);
 
     TDicomObject video; // may have a title, and whatever is heard
     video.LoadFromFile(videos.filePath("video.dcm"));

@@ -22,6 +22,9 @@ class ENeverAnonymous : public EAbort
 inline constexpr const char* kNeverAnonymous[] = {
     "1.2.840.10008.5.1.4.1.1.88.", "1.2.840.10008.5.1.4.1.1.104.", "1.2.840.10008.5.1.4.1.1.9.4."};
 
+// How the transfer syntaxes of videos begin.
+inline constexpr char kVideoSyntaxes[] = "1.2.840.10008.1.2.4.10";
+
 // Images of this kind often have the patient's name in the picture: ultrasound, photos, screenshots. Newer
 // kinds of ultrasound and the like are branches of the older ones. An image whose row in the database doesn't
 // tell its kind may be of these, too.

@@ -1,16 +1,23 @@
 #include "routing/anonymous/PictureNotes.h"
 
-#include "platform/Exception.h"
-
 #include <QtEndian>
 
 #include <cstring>
+#include <optional>
 
 namespace {
 
+// Fillers may stand before any marker of a JPEG stream, also before the first one.
+QByteArrayView WithoutFillers(QByteArrayView frame)
+{
+    while (frame.startsWith("\xFF\xFF"))
+        frame = frame.sliced(1);
+    return frame;
+}
+
 bool IsJpeg(QByteArrayView frame)
 {
-    return frame.startsWith("\xFF\xD8\xFF");
+    return WithoutFillers(frame).startsWith("\xFF\xD8\xFF");
 }
 
 bool IsJpeg2000(QByteArrayView frame)
@@ -85,14 +92,15 @@ qsizetype FindEndOfTile(QByteArrayView frame, qsizetype begin)
     return end < 0 ? frame.size() : std::min(end, frame.size());
 }
 
-Segment SegmentAt(QByteArrayView frame, qsizetype at)
+// Nothing for one that is cut off.
+std::optional<Segment> SegmentAt(QByteArrayView frame, qsizetype at)
 {
     const qsizetype text = at + 2 * kMarkerSize;
     const qsizetype size =
         text <= frame.size() ? qFromBigEndian<std::uint16_t>(frame.data() + at + kMarkerSize) : 0;
     if (size < kMarkerSize || text + size - kMarkerSize > frame.size())
-        RaiseDamagedFrame();
-    return {std::uint8_t(frame[at + 1]), frame.sliced(text, size - kMarkerSize)};
+        return {};
+    return Segment{std::uint8_t(frame[at + 1]), frame.sliced(text, size - kMarkerSize)};
 }
 
 // A picture that was cut off ends with the frame.
@@ -102,6 +110,12 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
     const bool isJpeg2000 = IsJpeg2000(frame);
     bool hasPixels = false;
     qsizetype endOfTile = 0;
+    const auto endAt = [&](qsizetype place) { // the marker of the end is missing
+        if (!hasPixels)
+            RaiseDamagedFrame();
+        segments.push_back({marker::End, frame.sliced(place)});
+        return segments;
+    };
     for (qsizetype at = kMarkerSize; at + kMarkerSize <= frame.size();) {
         const auto code = std::uint8_t(frame[at + 1]);
         const bool isMarker = frame[at] == kMark && (isJpeg2000 || code != 0);
@@ -111,12 +125,8 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
             at = next;
             continue;
         }
-        if (!isMarker) {
-            if (!hasPixels)
-                RaiseDamagedFrame();
-            segments.push_back({marker::End, frame.sliced(at)}); // the marker was forgotten
-            return segments;
-        }
+        if (!isMarker)
+            return endAt(at);
         if (code == marker::End) {
             segments.push_back({code, frame.sliced(at + kMarkerSize)});
             return segments;
@@ -129,7 +139,10 @@ std::vector<Segment> SegmentsOf(QByteArrayView frame)
             at = endOfTile;
             hasPixels = true;
         } else {
-            segments.push_back(SegmentAt(frame, at));
+            const std::optional<Segment> segment = SegmentAt(frame, at);
+            if (!segment)
+                return endAt(at);
+            segments.push_back(*segment);
             if (isJpeg2000 && code == marker::Tile)
                 endOfTile = FindEndOfTile(frame, at);
             at = segments.back().text.end() - frame.begin();
@@ -210,7 +223,7 @@ qsizetype NeededSize2000(const Segment& segment)
 
 std::vector<Segment> SegmentsOfFrame(QByteArrayView frame)
 {
-    return IsJpeg2000File(frame) ? SegmentsOfFile(frame) : SegmentsOf(frame);
+    return IsJpeg2000File(frame) ? SegmentsOfFile(frame) : SegmentsOf(WithoutFillers(frame));
 }
 
 }
@@ -229,6 +242,14 @@ QByteArray WithoutNotes(const QByteArray& frame)
         std::memset(clean.data() + (rest.data() - frame.constData()), 0, rest.size());
     }
     return clean;
+}
+
+QByteArray EmptyPicture(const QByteArray& frame)
+{
+    const QByteArrayView picture = WithoutFillers(frame);
+    const qsizetype start = IsJpeg(frame) ? 3 : IsJpeg2000(frame) ? 4 : IsJpeg2000File(frame) ? 6 : 0;
+    const qsizetype kept = std::min(frame.size() - picture.size() + start, frame.size());
+    return frame.first(kept) + QByteArray(frame.size() - kept, '\0');
 }
 
 int PrecisionOf(QByteArrayView frame)
@@ -251,5 +272,6 @@ int PrecisionOf(QByteArrayView frame)
 
 void RaiseDamagedFrame()
 {
-    throw EAbort(QStringLiteral("The image can't be made anonymous: its compressed pixels are damaged."));
+    throw EDamagedFrame(
+        QStringLiteral("The image can't be made anonymous: its compressed pixels are damaged."));
 }

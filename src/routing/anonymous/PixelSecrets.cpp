@@ -83,9 +83,12 @@ QByteArray CleanFrame(const QByteArray& frame, const TDataset& data)
         return WithoutNotes(frame);
     if (IsRunLengths(frame))
         return CleanRunLengths(frame, DescribePixels(data).layout, PaddingOf(data));
-    if (frame.isEmpty() || IsBzipFrame(BytesOf(frame)))
+    const bool isBlank = std::ranges::all_of(frame, [](char byte) { return byte == 0; });
+    if (isBlank || IsBzipFrame(BytesOf(frame)))
         return frame; // such a frame holds nothing but pixels
-    throw ENeverAnonymous(QStringLiteral("A video can't be made anonymous."));
+    if (data.GetString(tag::TransferSyntaxUID).startsWith(QLatin1String(kVideoSyntaxes)))
+        throw ENeverAnonymous(QStringLiteral("A video can't be made anonymous."));
+    RaiseDamagedFrame();
 }
 
 QByteArray CleanFragments(const QByteArray& value, const TDataset& data)
@@ -103,8 +106,18 @@ QByteArray CleanFragments(const QByteArray& value, const TDataset& data)
         RequireFrameCount(data);
     for (const ByteRange& fragment : list.fragments)
         std::fill_n(clean.begin() + fragment.offset, fragment.length, '\0');
-    for (const FrameLocation& frame : LocateCompressedFrames(list, frameCount))
-        CopyTo(clean, frame, CleanFrame(Join(source, frame), data));
+    const std::vector<FrameLocation> locations = LocateCompressedFrames(list, frameCount);
+    std::size_t damaged = 0;
+    for (const FrameLocation& location : locations) {
+        const QByteArray frame = Join(source, location);
+        try {
+            CopyTo(clean, location, CleanFrame(frame, data));
+        } catch (const EDamagedFrame&) { // which no program can show; the others of a loop are worth sending
+            if (++damaged == locations.size())
+                throw;
+            CopyTo(clean, location, EmptyPicture(frame));
+        }
+    }
     return clean;
 }
 
@@ -176,8 +189,24 @@ bool MayHideInCompression(const TDataset& data)
     const std::vector<FrameLocation> frames = LocateCompressedFrames(ListFragments(value), frameCount);
     return std::ranges::any_of(frames, [&](const FrameLocation& location) {
         const QByteArray frame = Join(value, location);
-        return IsBzipFrame(BytesOf(frame)) || (IsPicture(frame) && PrecisionOf(frame) > layout.bitsStored);
+        try {
+            return IsBzipFrame(BytesOf(frame))
+                || (IsPicture(frame) && PrecisionOf(frame) > layout.bitsStored);
+        } catch (const EDamagedFrame&) {
+            return false; // it shows nothing
+        }
     });
+}
+
+bool HasOverlayInPixels(const TDataset& data)
+{
+    constexpr int kMostOverlays = 16;
+    for (int i = 0; i < kMostOverlays; ++i) {
+        const DicomTag group = MakeTag(2 * i, 0); // from that of the first one
+        if (data.GetInt(group + tag::OverlayBitPosition) > 0 && !data.HasValue(group + tag::OverlayData))
+            return true;
+    }
+    return false;
 }
 
 bool RemovePixelSecrets(TDataset& data)

@@ -72,7 +72,9 @@ void Replace(const std::vector<Run>& runs, const std::vector<std::uint32_t>& sam
             const char byte = char(*sample++ >> shift);
             char& target = run.bytes[run.isShared ? 0 : i];
             if (run.isShared && i > 0 && target != byte) // pixels that share a byte would need several
-                RaiseDamagedFrame();
+                throw EAbort(
+                    QStringLiteral("The image can't be made anonymous: its letters can't be taken out "
+                                   "of its run lengths."));
             target = byte;
         }
 }

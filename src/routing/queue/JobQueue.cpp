@@ -126,7 +126,7 @@ void SkipNeverAnonymous(TSqlFilter& filter)
         filter.Add(
             QStringLiteral("COALESCE(inst.tag00080016, '') NOT STARTING WITH %1"), QString::fromLatin1(kind));
     filter.Add(QStringLiteral("COALESCE(inst.tag00020010, '') NOT STARTING WITH %1"),
-        QStringLiteral("1.2.840.10008.1.2.4.10"));
+        QString::fromLatin1(kVideoSyntaxes));
 }
 
 bool HasImagesAfter(int id, const TImageKeys& keys, bool isAnonymous, const IConnection& connection)
