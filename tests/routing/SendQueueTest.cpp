@@ -1098,6 +1098,27 @@ TEST_F(SendQueue, LettersAboveLossyValuesDontLeave)
     EXPECT_FALSE(image.ReadFrameBytes(0) == before) << "left with its letters";
 }
 
+// The program has no decoder for JPEG-LS, and hospitals have whole archives of it.
+TEST_F(SendQueue, ImagesOfUnknownCompressionLeaveAnonymouslyUnlessTheyHaveAnOverlayWithin)
+{
+    const QString stored = m_folder.filePath("stored.dcm");
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("MR_small_jpeg_ls_lossless.dcm"));
+    const QByteArray frame = image.ReadFrameBytes(0);
+    image.Data().SetInt(tag::BitsStored, 12); // of 16 that are compressed
+    image.Data().SetInt(tag::HighBit, 11);
+    image.SaveToFile(stored);
+    {
+        const TOutgoingCopy copy(stored, FormOf({.anonymize = true}, "key"));
+        TDicomObject sent;
+        sent.LoadFromFile(copy.GetPath());
+        EXPECT_TRUE(sent.ReadFrameBytes(0) == frame);
+    }
+    image.Data().SetInt(tag::OverlayBitPosition, 12);
+    image.SaveToFile(stored);
+    EXPECT_THROW(TOutgoingCopy(stored, FormOf({.anonymize = true}, "key")), EAbort);
+}
+
 TEST_F(SendQueue, EveryCompressionIsMadeAsItIsChosen)
 {
     const QString image = PydicomFile("CT_small.dcm");

@@ -46,6 +46,19 @@ bool TryConvert(const QString& source, const QString& target, const QString& tra
     }
 }
 
+// False for a compression that can't be decoded, as JPEG-LS. Today's devices draw nothing within the pixels:
+// such an image may leave unless its header names an overlay there.
+bool MayDecode(const TDicomObject& image)
+{
+    if (FindFrameCodec(image.GetTransferSyntax()))
+        return true;
+    if (HasOverlayInPixels(image.Data()))
+        throw EAbort(
+            QStringLiteral("The image can't be made anonymous: it has an overlay within its pixels, and "
+                           "the program can't decode their compression."));
+    return false;
+}
+
 // Writes the image with decoded pixels that hide nothing. False when nothing was hidden in its compressed
 // pixels: they can stay as they are.
 bool Uncover(const QString& source, const QString& target)
@@ -102,7 +115,8 @@ TOutgoingCopy::TOutgoingCopy(const QString& source, const OutgoingForm& form)
             && TryConvert(source, m_path, wanted, form.quality))
             return;
 
-        if (isAnonymous && MayHideInCompression(object.Data()) && Uncover(source, m_path))
+        if (isAnonymous && MayHideInCompression(object.Data()) && MayDecode(object)
+            && Uncover(source, m_path))
             object.LoadFromFile(m_path);
         if (isAnonymous)
             Anonymize(object.Data(), form.anonymizerKey, form.areLettersChecked);
