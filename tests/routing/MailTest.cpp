@@ -274,6 +274,36 @@ make('old@practice.example', '--faked-system-time', '20200101T000000')
         {keys});
 }
 
+// By another program, which can't tell this one.
+TEST_F(Mail, AMailThatIsBeingEncryptedDoesNotLeaveOnceItsImagesAreCorrected)
+{
+    StoreImage(10);
+    const QDir folder(m_folder.filePath("gpg"));
+    QDir().mkpath(folder.path());
+    QFile program(folder.filePath("gpg"));
+    ASSERT_TRUE(program.open(QFile::WriteOnly));
+    program.write("#!/bin/sh\nwhile [ \"$1\" != --output ]; do shift; done\necho secret > \"$2\"\n"
+                  "cd \"${0%/*}\" && touch begun && while [ ! -e end ]; do sleep 0.02; done\n");
+    program.close();
+    program.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    MailSetup().GnuPGPath = folder.path();
+    const TServerEntryDB before = m_station;
+    m_station.encryption = "PGP";
+    m_station.pgpKey = "images@practice.example";
+    SaveStation(m_station, before);
+    const MailPeer server;
+    SetServer(server.GetPort());
+
+    std::jthread sending([job = Take()] { TJobSender(job).Run({}); });
+    EXPECT_TRUE(WaitFor([&] { return folder.exists("begun"); }));
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = ''").Exec();
+    EXPECT_TRUE(QFile(folder.filePath("end")).open(QFile::WriteOnly));
+    sending.join();
+    MailSetup().GnuPGPath = QString();
+    EXPECT_EQ(server.Received(), QStringList());
+    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
+}
+
 TEST_F(Mail, TellsWhatKeepsImagesFromLeaving)
 {
     StoreLargeImages(1);

@@ -134,8 +134,11 @@ TJobSender::Result TJobSender::SendImages(const JobImages& found, const std::sto
             end.request_stop();
     };
     sender->mayLeave = [this, &end] {
+        // Other programs correct images, too. A mail takes so long that each one is worth the question.
         const int corrections = CorrectedSendJobs();
-        if (std::exchange(m_corrections, corrections) != corrections && !IsInForce())
+        const bool isToAsk =
+            std::exchange(m_corrections, corrections) != corrections || m_job.protocol.isEmail;
+        if (isToAsk && !IsInForce())
             end.request_stop();
         return !end.stop_requested();
     };
