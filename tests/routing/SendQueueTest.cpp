@@ -11,6 +11,7 @@
 #include "routing/queue/JobFile.h"
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
+#include "routing/queue/StationProtocol.h"
 #include "support/TestFiles.h"
 
 #include <fcntl.h>
@@ -369,7 +370,7 @@ TEST_F(SendQueue, AStudyThatIsMovedMeanwhileGoesWithThePatientWhoseItIs)
     m_store.AddSendJob(JobFor({.patient = jane}));
     EXPECT_EQ(TryAgain().status, JobStatus::Pending) << "while it is sent";
     EXPECT_EQ(TryAgain().status, JobStatus::Pending) << "4.2 is missing";
-    EXPECT_TRUE(Received().contains("1.1"));
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "3.1", "3.2", "4.1"})) << "each once";
     isBusy = false;
     move(ann, "2", jane);
     correct = [&] { move(jane, "4", ann); };
@@ -519,6 +520,98 @@ TEST_F(SendQueue, AnAnonymousStudyOfTheWorklistStaysOnePatient)
     EXPECT_EQ(patients.size(), 1);
 }
 
+// It has just looked for images for the last time.
+TEST_F(SendQueue, AJobDoesNotEndWithoutTheImageThatARuleLeavesToIt)
+{
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kRulesOrigin);
+    for (const auto& [end, instances] :
+        {std::pair(&FinishJob, std::pair("1.1", "1.2")), {&FailJob, {"1.3", "1.4"}}}) {
+        Store({.instance = instances.first});
+        EXPECT_TRUE(AddRestOfStudy(request, GetConnection()));
+        TSendJob job = TakeJob(FirstJob()).value();
+        job.lastSent = FindJobImages(job).ids.back();
+        Store({.instance = instances.second});
+        EXPECT_FALSE(AddRestOfStudy(request, GetConnection()));
+        EXPECT_FALSE(end(job));
+        ReleaseJob(job);
+        EXPECT_EQ(TryAgain().status, JobStatus::Finished);
+        EXPECT_EQ(std::exchange(m_received, {}), QStringList(instances.second));
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
+}
+
+TEST_F(SendQueue, TheOriginalOfAnImageFollowsThoughItComesWhileTheJobIsSent)
+{
+    const QString lossy = m_folder.filePath("lossy.dcm");
+    ConvertTransferSyntax(PydicomFile("CT_small.dcm"), lossy, syntax::Jpeg2000, 80);
+    TDicomObject image;
+    image.LoadFromFile(PydicomFile("CT_small.dcm"));
+    const QString uid = image.Data().GetString(tag::SOPInstanceUID);
+    const QString study = image.Data().GetString(tag::StudyInstanceUID);
+    image.LoadFromFile(lossy);
+    image.Data().SetString(tag::SOPInstanceUID, uid);
+    image.SaveToFile(lossy);
+    m_store.OpenStore(m_file)->Store(lossy);
+    QStringList losses;
+    m_answer = [&](const ReceivedImage& received) {
+        TDicomObject object;
+        object.LoadFromFile(received.fileName);
+        losses << object.Data().GetString(tag::LossyImageCompression);
+        if (losses.size() == 1)
+            m_store.OpenStore(m_file)->Store(PydicomFile("CT_small.dcm"));
+        return StoreStatus::Success;
+    };
+    m_store.AddSendJob(JobFor({.studyInstanceUID = study}));
+    EXPECT_EQ(TryAgain().status, JobStatus::Pending);
+    EXPECT_EQ(TryAgain().status, JobStatus::Finished);
+    EXPECT_EQ(losses, (QStringList{"01", ""}));
+}
+
+TEST_F(SendQueue, RulesDoNotSendARefusedImageWithEachFurtherOne)
+{
+    int refusals = 0;
+    m_answer = [&](const ReceivedImage& image) {
+        const bool isRefused = image.sopInstanceUID == "1.1";
+        refusals += isRefused;
+        return isRefused ? StoreStatus::CannotUnderstand : StoreStatus::Success;
+    };
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kRulesOrigin);
+    for (const char* instance : {"1.1", "1.2", "1.3"}) {
+        Store({.instance = instance});
+        EXPECT_TRUE(AddRestOfStudy(request, GetConnection()));
+        EXPECT_EQ(FindDueJobs(m_file).size(), 1u);
+        TJobSender(TakeJob(FindDueJobs(m_file).at(0)).value()).Run({});
+    }
+    EXPECT_EQ(refusals, 1);
+    EXPECT_EQ(Received(), (QStringList{"1.2", "1.3"}));
+}
+
+TEST_F(SendQueue, KnowsWhatTheNodeHasHoweverManyImagesItLacks)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    TSendJob job = TakeJob(FirstJob()).value();
+    job.lastSent = 2'000'000;
+    for (int id = 1'000'000; id < job.lastSent; id += 1000)
+        job.unsent.push_back(id);
+    job.refused.ids = {1'000'000};
+    job.refused.station = SettingsNow(job);
+    ReleaseJob(job);
+    job = TakeJob(FirstJob()).value();
+    EXPECT_EQ(job.lastSent, 2'000'000);
+    EXPECT_EQ(job.unsent.size(), 1000u);
+    EXPECT_EQ(job.refused.ids.size(), 1u);
+    ReleaseJob(job);
+
+    // Former versions know only of these columns when they correct images.
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = ''").Exec();
+    job = TakeJob(FirstJob()).value();
+    EXPECT_EQ(FindJobImages(job).images.size(), 4u);
+    EXPECT_EQ(job.refused, RefusedImages());
+}
+
 // A time of the day is told in whole minutes from now.
 TEST_F(SendQueue, AStudyThatWaitsForTheEveningWaitsOnce)
 {
@@ -609,6 +702,63 @@ TEST_F(SendQueue, AnonymousImagesHaveOnePatientAlsoWhenTheirNameIsCorrected)
     }
     EXPECT_EQ(images.size(), 2u);
     EXPECT_TRUE(std::ranges::any_of(images, [](const auto& patient) { return patient.second == 4; }));
+}
+
+// While all that is hers is sent.
+TEST_F(SendQueue, AnonymousPatientStaysOneWhenOnlyHerStudiesChange)
+{
+    const PatientIdentity jane{.id = "7", .name = "Doe^Jane"};
+    const PatientIdentity ann{.id = "8", .name = "Roe^Ann"};
+    for (const char* instance : {"1.1", "1.2"})
+        Store({.patientName = ann.name,
+            .patientID = ann.id,
+            .study = "1",
+            .series = "1.9",
+            .instance = instance});
+    for (const char* instance : {"2.1", "2.2", "2.3"})
+        Store({.study = "2", .series = "2.9", .instance = instance});
+    const auto studyOf = [](const PatientIdentity& patient, const char* study) {
+        return FindStudy({.patient = patient, .studyInstanceUID = study});
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> change;
+    } cases[] = {
+        {"a study comes",
+            [&] { TCorrection().MoveStudy(studyOf(ann, "1"), FindPatient({.patient = jane})); }},
+        {"a study is corrected",
+            [&] {
+                const TDBStudy before = studyOf(jane, "2");
+                TDBStudy now = before;
+                now.studyDescription = "Knee";
+                TCorrection().ChangeStudy(before, now);
+            }},
+        {"a study goes",
+            [&] {
+                Store({.patientName = ann.name, .patientID = ann.id, .study = "3", .instance = "3.1"});
+                TCorrection().MoveStudy(studyOf(jane, "1"), FindPatient({.patient = ann}));
+            }},
+    };
+    for (const auto& c : cases) {
+        std::set<QString> patients;
+        bool isChanged = false;
+        m_answer = [&](const ReceivedImage& image) {
+            TDicomObject object;
+            object.LoadFromFile(image.fileName);
+            patients.insert(object.Data().GetString(tag::PatientID));
+            if (!std::exchange(isChanged, true))
+                c.change();
+            return StoreStatus::Success;
+        };
+        TSendJobRequest request = JobFor({.patient = jane});
+        request.protocol = JobProtocol{.anonymize = true}.Pack();
+        m_store.AddSendJob(request);
+        EXPECT_EQ(TryAgain().status, JobStatus::Pending) << c.name;
+        EXPECT_EQ(TryAgain().status, JobStatus::Finished) << c.name;
+        EXPECT_EQ(patients.size(), 1u) << c.name;
+        TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    }
 }
 
 // It has the first image under the old name.

@@ -323,9 +323,11 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"lastsent", Integer, 0, kZero},
             {"unsent", Text, 1024},
             {"uidkey", Text, 64},
-            {"corrected", Integer, 0, kZero}, // 1: its images were corrected since it was taken
+            {"corrected", Integer, 0, kZero}, // see JobNews
             {"lastchecked", Integer, 0, kZero}, // last image when the user accepted letters in them
             {"refused", LongText}, // images that the node won't take, and why
+            {"unsentrest", LongText}, // what has no room in "unsent"
+            {"addedimages", LongText}, // images that it sends although they are older than the last sent one
         }},
         {"routing", {
             kInsertDate,

@@ -91,27 +91,82 @@ std::vector<SentStudy> FindStudies(const IConnection& connection, const TSqlFilt
     return studies;
 }
 
+TSqlFilter JobsOf(const SentStudy& study)
+{
+    TSqlFilter patient(QStringLiteral("patient"));
+    AddPatient(patient, study.patient, QStringLiteral("patientname"), QStringLiteral("patientid"));
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("(studyuid = %1 OR studyuid = '' OR studyuid IS NULL)"), study.uid);
+    filter.AddNested(QStringLiteral("(patientname IS NULL OR (%1))"), patient);
+    return filter;
+}
+
+// A picture of a view would get the name that the images don't have.
+void LeaveOutFiles(TSqlFilter& jobs)
+{
+    jobs.Add(QStringLiteral("COALESCE(instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
+}
+
+// Whose images have another patient after a correction.
+enum class Renamed
+{
+    Nobody,
+    Study,  // it goes to him
+    Patient // himself
+};
+
+void BeginAnew(const IConnection& connection, const TSqlFilter& jobs, Renamed renamed)
+{
+    const auto news = [](bool isRenamed) { return int(isRenamed ? JobNews::Renamed : JobNews::Changed); };
+    TSqlQuery update(connection,
+        QStringLiteral("UPDATE dicsendjob SET corrected = CASE WHEN corrected = 1 THEN 1 "
+                       "WHEN studyuid <> '' THEN :ofstudy ELSE :ofpatient END, lastsent = 0, unsent = '', "
+                       "refused = ''")
+            + jobs.Where());
+    update.Bind("ofstudy", news(renamed != Renamed::Nobody))
+        .Bind("ofpatient", news(renamed == Renamed::Patient));
+    jobs.BindTo(update).Exec();
+}
+
 // A node would have images from before and after a correction: jobs with such images begin anew, and so does
 // what follows a finished one. Also when the correction fails, as images may leave in their new form before
 // that.
-void SendAgain(const IConnection& connection, const TSqlFilter& studies, bool hasFiles)
+void SendAgain(const IConnection& connection, const TSqlFilter& studies, Renamed renamed, bool hasFiles)
 {
     // One after the other: the engine would look for the studies again for each of many thousand jobs.
     for (const SentStudy& study : FindStudies(connection, studies)) {
-        TSqlFilter patient(QStringLiteral("patient"));
-        AddPatient(patient, study.patient, QStringLiteral("patientname"), QStringLiteral("patientid"));
-        TSqlFilter filter;
-        filter.Add(QStringLiteral("(studyuid = %1 OR studyuid = '' OR studyuid IS NULL)"), study.uid);
-        filter.AddNested(QStringLiteral("(patientname IS NULL OR (%1))"), patient);
-        filter.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
-        if (!hasFiles) // a picture of a view would get the name that the images don't have
-            filter.Add(QStringLiteral("COALESCE(instanceuid, '') NOT STARTING WITH 'FN_DICOMSend'"));
-        TSqlQuery update(connection,
-            QStringLiteral("UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = '', refused = ''")
-                + filter.Where());
-        filter.BindTo(update).Exec();
+        TSqlFilter jobs = JobsOf(study);
+        jobs.Add(QStringLiteral("(status <> 'Finished' OR lastsent > 0)"));
+        if (!hasFiles)
+            LeaveOutFiles(jobs);
+        BeginAnew(connection, jobs, renamed);
     }
     ++CorrectedSendJobs();
+}
+
+std::vector<int> FindImageIDs(const IConnection& connection, const TSqlFilter& images)
+{
+    TSqlQuery query(
+        connection, QStringLiteral("SELECT inst.id") + JoinedTables(ImageLevel::Image) + images.Where());
+    images.BindTo(query).Exec();
+    std::vector<int> ids;
+    while (query.Next())
+        ids.push_back(query.GetInt(0));
+    return ids;
+}
+
+// The patient has got these images of the study, beside those that he had: his jobs only lack the new ones.
+// What follows a finished job begins anew.
+void SendToo(const IConnection& connection, const SentStudy& study, const std::vector<int>& images)
+{
+    TSqlFilter waiting = JobsOf(study);
+    waiting.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished')"));
+    LeaveOutFiles(waiting);
+    AddToJobs(connection, waiting, images);
+    TSqlFilter finished = JobsOf(study);
+    finished.Add(QStringLiteral("status = 'Finished' AND lastsent > 0"));
+    LeaveOutFiles(finished);
+    BeginAnew(connection, finished, Renamed::Nobody);
 }
 
 // An empty UID stands for orders of all that is the patient's.
@@ -211,6 +266,7 @@ struct TCorrection::Task
 {
     TSqlFilter images;
     AttributeValues changes; // for their files
+    Renamed renamed = Renamed::Nobody;
     std::function<void(const IConnection&)> changeRows;
 
     // With the ids of their rows.
@@ -286,7 +342,7 @@ void TCorrection::Run(const Task& task) const
             BeginToSave();
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
             if (!task.changes.empty())
-                SendAgain(connection, task.images, hasFiles);
+                SendAgain(connection, task.images, task.renamed, hasFiles);
             exchange.Commit(connection, [&] {
                 task.changeRows(connection);
                 UpdateImageRows(connection, images);
@@ -300,6 +356,7 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
     Task task;
     task.images.Add(QStringLiteral("pat.id = %1"), before.id);
     task.changes = Differences(before, now);
+    task.renamed = before.GetIdentity() == now.GetIdentity() ? Renamed::Nobody : Renamed::Patient;
     task.changeRows = [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
@@ -313,7 +370,11 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         UpdateWaitingJobs(connection, before.GetIdentity(), now, studies);
         if (before.GetIdentity() != now.GetIdentity() && HasNamesake(connection, now)) {
             ForgetSeenLetters(connection, now.GetIdentity(), studies);
-            SendAgain(connection, task.images, false); // what is the namesake's goes along with these
+            for (const SentStudy& study : FindStudies(connection, task.images)) {
+                TSqlFilter images = task.images;
+                images.Add(QStringLiteral("stud.tag0020000D = %1"), study.uid);
+                SendToo(connection, study, FindImageIDs(connection, images));
+            }
         }
     };
     Run(task);
@@ -363,6 +424,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
     Task task;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
     task.changes = changes;
+    task.renamed = Renamed::Study;
     task.changeRows = [&](const IConnection& connection) {
         const TDBPatient target = LoadPatient(findTarget(connection), connection);
         TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
@@ -374,15 +436,13 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
         NoteFormerOwner(task.images, former, connection);
         UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
         ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
+        SendToo(connection, {study.studyInstanceUID, target.GetIdentity()},
+            FindImageIDs(connection, task.images));
 
         TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
         if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
-            const int other = part.GetInt(0);
-            TSqlFilter both; // what was sent of it is told by the last of its images
-            both.Add(QStringLiteral("stud.id = %1"), other);
-            SendAgain(connection, both, true);
             ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
-            join.Run(connection, study.id, other);
+            join.Run(connection, study.id, part.GetInt(0));
         } else {
             for (const auto& [table, key] :
                 {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
@@ -392,7 +452,6 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
                     .Bind("target", target.id)
                     .Bind("study", study.id)
                     .Exec();
-            SendAgain(connection, task.images, false); // all that is the target's has one study more
         }
         TSqlQuery(connection,
             "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "

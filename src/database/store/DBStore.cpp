@@ -5,6 +5,7 @@
 #include "database/correct/Corrections.h"
 #include "database/store/KnownImage.h"
 #include "database/store/PictureFolder.h"
+#include "database/store/SendJobs.h"
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
@@ -72,9 +73,13 @@ void ReplaceFile(const IFullPath& damaged, bool isOnDisc, TStoredFile& copy, TSq
 // Who has got the image with losses gets what is better with the next ones of its study.
 void SendOriginal(const IConnection& connection, int image, const QString& studyInstanceUID)
 {
+    TSqlFilter running;
+    running.Add(QStringLiteral("studyuid = %1"), studyInstanceUID);
+    running.Add(QStringLiteral("status = 'Sending'"));
+    AddToJobs(connection, running, {image});
     TSqlQuery(connection,
-        "UPDATE dicsendjob SET lastsent = :before WHERE studyuid = :study AND lastsent >= :image AND status "
-        "<> 'Sending'")
+        "UPDATE dicsendjob SET lastsent = MINVALUE(lastsent, :before), unsentrest = NULL WHERE studyuid = "
+        ":study AND (lastsent >= :image OR unsentrest IS NOT NULL) AND status <> 'Sending'")
         .Bind("before", image - 1)
         .Bind("study", studyInstanceUID)
         .Bind("image", image)

@@ -70,6 +70,21 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
     return insert.GetInt(0);
 }
 
+void AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images)
+{
+    if (images.empty())
+        return;
+    QString ids;
+    for (const int id : images)
+        ids += QString::number(id) + u',';
+    TSqlQuery update(connection,
+        QStringLiteral("UPDATE dicsendjob SET addedimages = COALESCE(addedimages, '') || "
+                       "CAST(:ids AS BLOB SUB_TYPE TEXT), "
+                       "corrected = IIF(COALESCE(corrected, 0) = 0, :more, corrected)")
+            + jobs.Where());
+    jobs.BindTo(update.Bind("ids", ids).Bind("more", int(JobNews::More))).Exec();
+}
+
 QSet<QString> FindWaitingStudies(const IConnection& connection)
 {
     QSet<QString> studies;

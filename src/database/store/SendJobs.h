@@ -1,5 +1,6 @@
 #pragma once
 
+#include "database/connection/SqlFilter.h"
 #include "database/connection/ViewerDM2.h"
 #include "interfaces/DataBase.h"
 
@@ -12,6 +13,19 @@
 // he did so for images up to the last checked row. Answers the id of the job's row.
 int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
     const QString& anonymizerKey = {}, int lastChecked = 0);
+
+// What has happened to the images of a job since it was taken: the column "corrected" of its row. Former
+// versions take every number but 0 for 1.
+enum class JobNews
+{
+    None = 0,
+    Renamed = 1, // they are another patient's: all are sent again
+    More = 2,    // others have come to them; what was sent stays so
+    Changed = 3  // all are sent again, with the patient that they had
+};
+
+// Has the jobs send these images too, or once more. Whatever else they have sent stays so.
+void AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images);
 
 // Study Instance UIDs of which images wait to be sent, or for a routing rule: they need their files.
 QSet<QString> FindWaitingStudies(const IConnection& connection);

@@ -18,7 +18,38 @@ namespace {
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey, corrected, lastchecked, refused FROM ");
+    "lastsent, unsent, uidkey, corrected, lastchecked, refused, unsentrest, addedimages FROM ");
+
+std::vector<int> ReadNumbers(const QString& text)
+{
+    std::vector<int> numbers;
+    for (const QString& number : text.split(u',', Qt::SkipEmptyParts))
+        numbers.push_back(number.toInt());
+    return numbers;
+}
+
+// The rest begins where the column of unsent images was full: it has the further ones, and then the last sent
+// one. Former versions change the last sent image without it: then it no longer counts.
+void ReadRest(const QString& text, TSendJob& job)
+{
+    const std::vector<int> rest = ReadNumbers(text);
+    if (rest.empty() || rest.front() != job.lastSent + 1)
+        return;
+    job.unsent.insert(job.unsent.end(), rest.begin(), rest.end() - 1);
+    job.lastSent = rest.back();
+}
+
+// Has the job send these images although they are older than the last sent one.
+void AddImages(const std::vector<int>& ids, TSendJob& job)
+{
+    std::set<int> unsent(job.unsent.begin(), job.unsent.end());
+    for (const int id : ids) {
+        job.refused.ids.erase(id); // the node has refused it as it was before
+        if (id <= job.lastSent)
+            unsent.insert(id);
+    }
+    job.unsent.assign(unsent.begin(), unsent.end());
+}
 
 TSendJob ReadJob(const TSqlQuery& row, const QString& database)
 {
@@ -50,12 +81,14 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     (isFile ? job.fileName : job.images.sopInstanceUID) = instance;
     job.protocol = JobProtocol::Unpack(row.GetInt(column++));
     job.lastSent = row.GetInt(column++);
-    for (const QString& id : row.GetText(column++).split(u',', Qt::SkipEmptyParts))
-        job.unsent.push_back(id.toInt());
+    job.unsent = ReadNumbers(row.GetText(column++));
     job.uidKey = row.GetText(column++);
-    job.isCorrected = row.GetInt(column++) != 0;
+    job.news = static_cast<JobNews>(row.GetInt(column++));
     job.lastChecked = row.GetInt(column++);
     job.refused = RefusedImages::Unpack(row.GetText(column++));
+    ReadRest(row.GetText(column++), job);
+    if (const std::vector<int> added = ReadNumbers(row.GetText(column++)); !added.empty())
+        AddImages(added, job);
     return job;
 }
 
@@ -70,43 +103,76 @@ std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter
     return jobs;
 }
 
+std::optional<TSendJob> ReadJob(int id, const IConnection& connection)
+{
+    TSqlQuery query(connection, kJobColumns + QStringLiteral("dicsendjob WHERE id = :id"));
+    if (!query.Bind("id", id).ExecFirst())
+        return {};
+    return ReadJob(query, connection->GetDatabaseName());
+}
+
 std::vector<TSendJob> ReadJobs(const QString& database, const TSqlFilter& filter)
 {
     return ReadJobs(database, filter, QStringLiteral("dicsendjob") + filter.Where());
 }
 
+using JobValues = std::vector<std::pair<const char*, QVariant>>;
+
 // Changes the row if it still is as the condition says.
-bool ChangeJob(const TSendJob& job, const char* change, const char* condition,
-    const std::vector<std::pair<const char*, QVariant>>& values = {})
+bool ChangeJob(
+    const TSendJob& job, const QString& change, const char* condition, const JobValues& values = {})
 {
     TSqlQuery update(GetConnection(job.database),
-        QStringLiteral("%1 WHERE id = :id AND %2").arg(QLatin1String(change), QLatin1String(condition)));
+        QStringLiteral("%1 WHERE id = :id AND %2").arg(change, QLatin1String(condition)));
     update.Bind("id", job.id);
     for (const auto& [name, value] : values)
         update.BindValue(QLatin1String(name), value);
     return update.Exec() == 1;
 }
 
+bool IsStill(const TSendJob& job, const char* condition)
+{
+    TSqlQuery query(GetConnection(job.database),
+        QStringLiteral("SELECT id FROM dicsendjob WHERE id = :id AND ") + QLatin1String(condition));
+    return query.Bind("id", job.id).ExecFirst();
+}
+
 constexpr int kUnsentCharacters = 1024;
 constexpr int kMessageCharacters = 1024;
 
-// The column holds only so many unsent images. When there are more, everything after the last one in it is
-// sent again.
-std::vector<std::pair<const char*, QVariant>> ProgressValues(const TSendJob& job)
+// What of its images the node has. Whatever has no room in the column of unsent images goes to the rest.
+JobValues SentValues(const TSendJob& job)
 {
     int lastSent = job.lastSent;
     QString unsent;
+    QString rest;
     for (const int id : job.unsent) {
-        const QString text = QString::number(id);
-        if (unsent.size() + 1 + text.size() > kUnsentCharacters) {
+        const QString text = QString::number(id) + u',';
+        if (rest.isEmpty() && unsent.size() + text.size() > kUnsentCharacters)
             lastSent = id - 1;
-            break;
-        }
-        unsent += (unsent.isEmpty() ? QString() : QStringLiteral(",")) + text;
+        (lastSent < id ? rest : unsent) += text;
     }
-    return {{"lastsent", lastSent}, {"unsent", unsent}, {"refused", job.refused.Pack()},
-        {"uidkey", job.uidKey}, {"message", CutText(job.message, kMessageCharacters)},
-        {"retries", job.retries}};
+    if (!rest.isEmpty())
+        rest += QString::number(job.lastSent);
+    return {{"lastsent", lastSent}, {"unsent", unsent}, {"unsentrest", rest}, {"refused", job.refused.Pack()},
+        {"uidkey", job.uidKey}};
+}
+
+JobValues EndValues(const TSendJob& job)
+{
+    return {{"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
+}
+
+// Writes what the job has sent, and more.
+bool WriteJob(const TSendJob& job, const char* change, const char* condition, const JobValues& values = {})
+{
+    JobValues all = SentValues(job);
+    all.insert(all.end(), values.begin(), values.end());
+    return ChangeJob(job,
+        QStringLiteral("UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, unsentrest = "
+                       ":unsentrest, refused = :refused, uidkey = :uidkey, ")
+            + QLatin1String(change),
+        condition, all);
 }
 
 // The key of anonymous images would tell whose they are. Jobs of rules and of the worklist keep it for a day,
@@ -140,8 +206,21 @@ bool HasImagesAfter(int id, const TImageKeys& keys, bool isAnonymous, const ICon
     return filter.BindTo(query).ExecFirst();
 }
 
+// Makes sure that a job which is being sent looks for images again before it ends. False when it isn't sent
+// any more.
+bool WillLookAgain(const TSendJob& job, const IConnection& connection)
+{
+    TSqlQuery update(connection,
+        "UPDATE dicsendjob SET corrected = IIF(COALESCE(corrected, 0) = 0, :more, corrected) WHERE id = :id "
+        "AND status = 'Sending'");
+    return update.Bind("more", int(JobNews::More)).Bind("id", job.id).Exec() == 1;
+}
+
 constexpr const char* kIsPending = "status = 'Pending'";
-constexpr const char* kIsSending = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
+// A job that was taken goes on as long as its images are the same, and ends when no others have come. The
+// numbers are those of JobNews.
+constexpr const char* kMayGoOn = "status = 'Sending' AND COALESCE(corrected, 0) IN (0, 2)";
+constexpr const char* kMayEnd = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
 
 }
 
@@ -189,32 +268,36 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     }
     // A job waits, too, when its row lies in the future since the clock was put back.
     TSqlQuery last(connection,
-        QStringLiteral(
-            "SELECT FIRST 1 lastsent, unsent, "
-            "IIF(status = 'Finished' AND sended < DATEADD(-1 DAY TO LOCALTIMESTAMP), '', uidkey), corrected, "
-            "IIF(status IN ('Pending', 'Sending') AND (retries > 0 OR created > LOCALTIMESTAMP "
-            "OR DATEADD(COALESCE(interval, 0) MINUTE TO created) "
-            "<= DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0), status FROM dicsendjob")
+        QStringLiteral("SELECT FIRST 1 id, "
+                       "IIF(status = 'Finished' AND sended < DATEADD(-1 DAY TO LOCALTIMESTAMP), '', uidkey), "
+                       "IIF(status IN ('Pending', 'Sending') AND (retries > 0 OR created > LOCALTIMESTAMP "
+                       "OR DATEADD(COALESCE(interval, 0) MINUTE TO created) "
+                       "<= DATEADD(CAST(:delay AS INTEGER) MINUTE TO LOCALTIMESTAMP)), 1, 0) FROM dicsendjob")
             + filter.Where() + QStringLiteral(" ORDER BY id DESC"));
     // A time of the day is told in whole minutes from now, so that one may be lost.
     const int delay = request.delayMinutes + 1;
     const bool hasLast = filter.BindTo(last.Bind("delay", delay)).ExecFirst();
-    if (hasLast && last.GetInt(4) != 0)
-        return false;
     const bool isAnonymous = JobProtocol::Unpack(request.protocol).anonymize;
-    if (hasLast && last.GetText(5) == QLatin1String("Finished")
-        && !HasImagesAfter(last.GetInt(0), request.images, isAnonymous, connection))
-        return false;
+    if (hasLast) {
+        const std::optional<TSendJob> job = ReadJob(last.GetInt(0), connection);
+        const bool isWaiting = last.GetInt(2) != 0;
+        if (job && isWaiting && (job->status == JobStatus::Pending || WillLookAgain(*job, connection)))
+            return false;
+        if (!job || isWaiting)
+            return AddRestOfStudy(request, connection); // it has just ended
+        if (job->status == JobStatus::Finished
+            && !HasImagesAfter(job->lastSent, request.images, isAnonymous, connection))
+            return false;
+    }
     const int id = AddSendJobRow(request, connection);
     // Without the former key the patient gets another name, under which the node has nothing yet.
-    if (hasLast && (!isAnonymous || !last.GetText(2).isEmpty()))
+    if (hasLast && (!isAnonymous || !last.GetText(1).isEmpty()))
         TSqlQuery(connection,
-            "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, uidkey = :uidkey, "
-            "corrected = :corrected WHERE id = :id")
-            .Bind("lastsent", last.GetInt(0))
-            .Bind("unsent", last.GetText(1))
-            .Bind("uidkey", last.GetText(2))
-            .Bind("corrected", last.GetInt(3))
+            "MERGE INTO dicsendjob job USING (SELECT * FROM dicsendjob WHERE id = :last) former ON job.id = "
+            ":id WHEN MATCHED THEN UPDATE SET lastsent = former.lastsent, unsent = former.unsent, "
+            "unsentrest = former.unsentrest, addedimages = former.addedimages, refused = former.refused, "
+            "uidkey = former.uidkey, corrected = former.corrected")
+            .Bind("last", last.GetInt(0))
             .Bind("id", id)
             .Exec();
     return true;
@@ -227,8 +310,8 @@ bool RestartJob(const TSendJob& job)
     if (protocol.isEmail && (job.status == JobStatus::Failed || job.retries > 0))
         protocol.compression = CompressionNow(job).value_or(protocol.compression);
     const bool isRestarted = ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, retries = 0, "
-        "refused = '', protocol = :protocol",
+        QStringLiteral("UPDATE dicsendjob SET status = 'Pending', messagelog = 'Restarted...', interval = 0, "
+                       "retries = 0, refused = '', protocol = :protocol"),
         "status IN ('Pending', 'Failed')", {{"protocol", protocol.Pack()}});
     ++NewSendJobs();
     return isRestarted;
@@ -236,7 +319,7 @@ bool RestartJob(const TSendJob& job)
 
 bool DeleteJob(const TSendJob& job)
 {
-    if (!ChangeJob(job, "DELETE FROM dicsendjob", "status <> 'Sending'"))
+    if (!ChangeJob(job, QStringLiteral("DELETE FROM dicsendjob"), "status <> 'Sending'"))
         return false;
     RemoveJobFile(job);
     return true;
@@ -282,56 +365,52 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     if (jobs.empty())
         return {};
     TSendJob& taken = jobs[0];
-    if (taken.isCorrected && !taken.fileName.isEmpty()) {
+    const bool isCorrected = taken.news == JobNews::Renamed || taken.news == JobNews::Changed;
+    if (isCorrected && !taken.fileName.isEmpty()) {
         try {
             CorrectJobFile(taken);
         } catch (const Exception& error) {
-            ChangeJob(job, "UPDATE dicsendjob SET status = 'Failed', messagelog = :message", kIsPending,
-                {{"message", CutText(error.Message(), kMessageCharacters)}});
+            ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Failed', messagelog = :message"),
+                kIsPending, {{"message", CutText(error.Message(), kMessageCharacters)}});
             return {};
         }
     }
-    if (!taken.refused.ids.empty() && taken.refused.station != SettingsNow(taken))
+    if (isCorrected || (!taken.refused.ids.empty() && taken.refused.station != SettingsNow(taken)))
         taken.refused = {};
     // An anonymous patient's name follows from the key and the real name. With the former key the node would
     // have the same images under two patients.
-    if (taken.isCorrected && !taken.uidKey.isEmpty())
+    if (taken.news == JobNews::Renamed && !taken.uidKey.isEmpty())
         taken.uidKey = NextAnonymizerKey(taken.uidKey);
-    const bool isTaken = ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', "
-        "corrected = 0, uidkey = :uidkey",
-        kIsPending, {{"uidkey", taken.uidKey}});
+    const bool isTaken = WriteJob(taken,
+        "status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', corrected = 0, addedimages = NULL",
+        kIsPending);
     return isTaken ? std::optional(taken) : std::nullopt;
 }
 
 bool SaveJobProgress(const TSendJob& job)
 {
-    return ChangeJob(job,
-        "UPDATE dicsendjob SET lastsent = :lastsent, unsent = :unsent, refused = :refused, uidkey = :uidkey, "
-        "messagelog = :message, retries = :retries",
-        kIsSending, ProgressValues(job));
+    return WriteJob(job, "messagelog = :message, retries = :retries", kMayGoOn, EndValues(job));
 }
 
 bool IsStillTaken(const TSendJob& job)
 {
-    TSqlQuery query(GetConnection(job.database),
-        QStringLiteral("SELECT id FROM dicsendjob WHERE id = :id AND ") + QLatin1String(kIsSending));
-    return query.Bind("id", job.id).ExecFirst();
+    return IsStill(job, kMayGoOn);
+}
+
+bool HasAllImages(const TSendJob& job)
+{
+    return IsStill(job, kMayEnd);
 }
 
 // The row keeps what was sent: documents may have stayed here, and the next job of a rule begins behind it.
 bool FinishJob(const TSendJob& job)
 {
-    auto values = ProgressValues(job);
-    values.emplace_back("rules", kRulesOrigin);
-    values.emplace_back("worklist", kWorklistOrigin);
-    const bool isFinished = ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Finished', sended = LOCALTIMESTAMP, lastsent = :lastsent, "
-        "unsent = :unsent, refused = :refused, "
-        "uidkey = IIF(description STARTING WITH :rules OR description STARTING WITH :worklist, "
-        "CAST(:uidkey AS VARCHAR(64)), ''), "
-        "messagelog = :message, retries = :retries",
-        kIsSending, values);
+    TSendJob finished = job;
+    if (!job.description.startsWith(kRulesOrigin) && !job.description.startsWith(kWorklistOrigin))
+        finished.uidKey.clear();
+    const bool isFinished = WriteJob(finished,
+        "status = 'Finished', sended = LOCALTIMESTAMP, messagelog = :message, retries = :retries", kMayEnd,
+        EndValues(job));
     if (isFinished)
         RemoveJobFile(job);
     return isFinished;
@@ -339,26 +418,25 @@ bool FinishJob(const TSendJob& job)
 
 bool FailJob(const TSendJob& job)
 {
-    return ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Failed', errors = COALESCE(errors, 0) + 1, lastsent = :lastsent, "
-        "unsent = :unsent, refused = :refused, uidkey = :uidkey, messagelog = :message, retries = :retries",
-        kIsSending, ProgressValues(job));
+    return WriteJob(job,
+        "status = 'Failed', errors = COALESCE(errors, 0) + 1, messagelog = :message, retries = :retries",
+        kMayEnd, EndValues(job));
 }
 
 bool PostponeJob(const TSendJob& job, int minutes)
 {
-    auto values = ProgressValues(job);
+    JobValues values = EndValues(job);
     values.emplace_back("minutes", minutes);
-    return ChangeJob(job,
-        "UPDATE dicsendjob SET status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, "
-        "lastsent = :lastsent, unsent = :unsent, refused = :refused, uidkey = :uidkey, "
-        "messagelog = :message, retries = :retries",
-        kIsSending, values);
+    return WriteJob(job,
+        "status = 'Pending', interval = :minutes, lastretried = LOCALTIMESTAMP, messagelog = :message, "
+        "retries = :retries",
+        kMayEnd, values);
 }
 
 void ReleaseJob(const TSendJob& job)
 {
+    SaveJobProgress(job);                    // unless it begins anew
     const TStoreAccess access(job.database); // it waits for a correction, which changes the row too
-    ChangeJob(
-        job, "UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''", "status = 'Sending'");
+    ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''"),
+        "status = 'Sending'");
 }

@@ -42,14 +42,18 @@ std::vector<TSendJob> FindDueJobs(const QString& database);
 // for the end of a correction of images.
 std::optional<TSendJob> TakeJob(const TSendJob& job);
 
-// The functions below change a job that was taken. They answer false when its images were corrected since:
-// then it has to begin anew.
+// Both functions answer false when the images of the job were corrected since it was taken: then it has to
+// begin anew.
 bool SaveJobProgress(const TSendJob& job);
 bool IsStillTaken(const TSendJob& job); // only asks, and changes nothing
+
+// The functions below answer false, too, when other images have come to the job: it has to be taken again.
+bool HasAllImages(const TSendJob& job); // only asks, and changes nothing
 bool FinishJob(const TSendJob& job);
 bool FailJob(const TSendJob& job); // it isn't tried again until the user restarts it
 // The job is tried again after so many minutes.
 bool PostponeJob(const TSendJob& job, int minutes);
 
-// Gives back a job that was taken: it is due again at once.
+// Gives back a job that was taken: it is due again at once, and goes on where it was unless it has to begin
+// anew.
 void ReleaseJob(const TSendJob& job);

@@ -69,14 +69,17 @@ bool TJobSender::Run(std::stop_token stop)
         result = Result::TryAgain;
     }
     const bool isStopped = stop.stop_requested();
+    const int retries = m_job.retries;
     const std::function<bool()> write = Conclude(result, isStopped);
     // A job that stays "Sending" could neither be restarted nor deleted. The next start would release it.
     for (bool isWritten = false; !isWritten;) {
         try {
-            if (!write())
+            if (!write()) {
+                m_job.retries = retries; // there is no fault in having to look again
                 ReleaseJob(m_job);
-            else if (result != Result::Sent && !isStopped)
+            } else if (result != Result::Sent && !isStopped) {
                 LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
+            }
             isWritten = true;
         } catch (const Exception& error) {
             LogError(kSource, error.Message());
@@ -99,7 +102,7 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
     for (;;) {
         m_corrections = CorrectedSendJobs();
         const JobImages found = FindJobImages(m_job);
-        if (!IsInForce()) // the images may be others now, with letters that nobody has seen
+        if (!HasAllImages(m_job)) // there may be others now, with letters that nobody has seen
             return Result::TryAgain;
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));

@@ -1,7 +1,7 @@
 // A job of the send queue: a row of a database.
 #pragma once
 
-#include "interfaces/DataBase.h"
+#include "database/store/SendJobs.h"
 
 #include <set>
 
@@ -86,9 +86,9 @@ struct TSendJob
     // sent one, except the unsent.
     int lastSent = 0;
     std::vector<int> unsent;
-    RefusedImages refused;    // tried again when the user restarts the job or changes the station
-    QString uidKey;           // replaces the UIDs of anonymous images alike in all tries
-    bool isCorrected = false; // its images were corrected since the last try began
+    RefusedImages refused;        // tried again when the user restarts the job or changes the station
+    QString uidKey;               // replaces the UIDs of anonymous images alike in all tries
+    JobNews news = JobNews::None; // what has happened since the last try began
 
     JobTarget GetTarget() const { return protocol.isEmail ? JobTarget{} : JobTarget{host.toLower(), port}; }
 
