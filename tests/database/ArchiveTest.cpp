@@ -254,6 +254,38 @@ TEST_F(Archive, MissesEachOfItsDisks)
     EXPECT_TRUE(QDir(folder).isEmpty());
 }
 
+// An older version has archived the only study, and the disk is away when this one first starts.
+TEST_F(Archive, MissesADiskThatItHasNeverSeen)
+{
+    const TOnlineArchive made{"Large", m_folder.filePath("made/")};
+    const TOnlineArchive archive{"Large", m_folder.filePath("large/")};
+    OnlineArchiveConfig().Archives = std::vector{made};
+    StoreOld("1", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), made).moved, 1);
+    const QString disk = made.path.chopped(1);
+    const QString folder = archive.path.chopped(1);
+    ASSERT_TRUE(QFile::remove(made.path + "PictureFolder.txt") && QDir().mkpath(folder));
+    OnlineArchiveConfig().Archives = std::vector{archive};
+    TImageStore().Initialize();
+
+    m_store.DeleteStudy({.studyInstanceUID = "1"}, true);
+    EXPECT_EQ(Count("deletion"), 1) << "the file waits for the archive";
+    const QString image = StoreOld("2", 1);
+    EXPECT_THROW(RunOnline(GetCurrentDatabase(), archive), EArchiveException);
+    EXPECT_TRUE(QFile::exists(image));
+    EXPECT_TRUE(QDir(folder).isEmpty());
+
+    ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(disk, folder));
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+    EXPECT_EQ(Count("deletion"), 0);
+    int files = 0;
+    for (QDirIterator left(folder, {"I*"}, QDir::Files, QDirIterator::Subdirectories); left.hasNext();
+         ++files)
+        left.next();
+    EXPECT_EQ(files, 1) << "that of the deleted study is gone";
+    ExpectAllThere(1);
+}
+
 TEST_F(Archive, ANewOneFollowsALostOne)
 {
     const TOnlineArchive lost{"Lost", m_folder.filePath("lost/")};

@@ -4,6 +4,7 @@
 #include "database/archive/OnlineArchiveTextLog.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
@@ -159,6 +160,9 @@ bool OnlineArchiveRun::IsAnotherMissing(const QString& root)
 // image tells of its series.
 bool OnlineArchiveRun::AreImagesOutOfSight() const
 {
+    RemoveDeletedFiles(m_task.database, m_stop); // the disk may be back
+    if (DoArchivedFilesWait(m_task.database))
+        return true;
     TSqlQuery rows(GetConnection(m_task.database.file),
         "SELECT ser.seriesfilename, inst.fileext, inst.tag00080018 FROM "
         "(SELECT MIN(id) AS id FROM dicinstance WHERE archived = 'T' AND COALESCE(archivestatus, 0) < 80 "

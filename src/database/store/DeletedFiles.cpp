@@ -9,26 +9,32 @@
 
 #include <QDir>
 
+#include <ranges>
 #include <set>
 #include <thread>
 
 namespace {
 
+// Lines beside those of the images. Older versions pass over what they don't know.
 const QLatin1String kWaits("waits for an archive");
+const QLatin1String kArchived("has images of an archive");
 
 struct NotedImages
 {
     std::vector<DeletedImage> images;
-    bool wait = false; // the files were nowhere to be seen while an archive was missing
+    bool wait = false;        // the files were nowhere to be seen while an archive was missing
+    bool areArchived = false; // some at least
 };
 
 // Packed: on a full disk, a deletion is to make room and not to need it.
-QByteArray PackImages(const std::vector<DeletedImage>& images, bool wait = false)
+QByteArray PackImages(const NotedImages& noted)
 {
     QStringList lines;
-    if (wait)
+    if (noted.wait)
         lines << kWaits;
-    for (const DeletedImage& image : images)
+    if (noted.areArchived)
+        lines << kArchived;
+    for (const DeletedImage& image : noted.images)
         lines << QStringLiteral("%1 %2 %3").arg(image.stem).arg(image.number).arg(image.sopInstanceUID);
     return qCompress(lines.join(u'\n').toUtf8()).toBase64();
 }
@@ -42,6 +48,7 @@ NotedImages UnpackImages(const QString& text)
             noted.images.push_back(
                 {QString::fromUtf8(parts[0]), parts[1].toInt(), QString::fromUtf8(parts[2])});
         noted.wait |= line == kWaits;
+        noted.areArchived |= line == kArchived;
     }
     return noted;
 }
@@ -132,7 +139,9 @@ void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedIm
 {
     if (!images.empty())
         TSqlQuery(connection, "INSERT INTO deletion (files) VALUES (:files)")
-            .Bind("files", QString::fromLatin1(PackImages(images)))
+            .Bind("files",
+                QString::fromLatin1(PackImages({.images = images,
+                    .areArchived = std::ranges::any_of(images, &DeletedImage::isArchived)})))
             .Exec();
 }
 
@@ -166,11 +175,17 @@ try {
                 .Exec();
         else
             TSqlQuery(GetConnection(database.file), "UPDATE deletion SET files = :files WHERE id = :id")
-                .Bind("files", QString::fromLatin1(PackImages(left, true)))
+                .Bind("files", QString::fromLatin1(PackImages({left, true, deletion.areArchived})))
                 .Bind("id", id)
                 .Exec();
     }
 } catch (const EStoreBusy& error) {
     // The next deletion removes these files, too, and so does the next start.
     LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Information);
+}
+
+bool DoArchivedFilesWait(const ImageDatabase& database)
+{
+    return std::ranges::any_of(FindNoted(database.file) | std::views::values,
+        [](const NotedImages& noted) { return noted.wait && noted.areArchived; });
 }

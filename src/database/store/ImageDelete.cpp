@@ -19,13 +19,14 @@ struct StoredImage : DeletedImage
 std::vector<StoredImage> FindStoredImages(const IConnection& connection, const TSqlFilter& filter)
 {
     TSqlQuery query(connection,
-        QStringLiteral("SELECT ser.seriesfilename, inst.fileext, inst.tag00080018, inst.id, ser.id")
+        QStringLiteral("SELECT ser.seriesfilename, inst.fileext, inst.tag00080018, inst.id, ser.id, "
+                       "IIF(inst.archived = 'T' AND COALESCE(inst.archivestatus, 0) < 80, 1, 0)")
             + JoinedTables(ImageLevel::Image) + filter.Where());
     filter.BindTo(query).Exec();
     std::vector<StoredImage> images;
     while (query.Next())
-        images.push_back(
-            {{query.GetText(0), query.GetInt(1), query.GetText(2)}, query.GetInt(3), query.GetInt(4)});
+        images.push_back({{query.GetText(0), query.GetInt(1), query.GetText(2), query.GetInt(5) == 1},
+            query.GetInt(3), query.GetInt(4)});
     return images;
 }
 

@@ -109,8 +109,11 @@ QStringList FindAbsentFolders(const QString& pictures)
         folders << pictures;
     for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
         folders << ArchiveFolderOf(archive, {});
-    folders.removeIf(
-        [](const QString& folder) { return QFileInfo(folder).isDir() && !IsPictureFolderMissing(folder); });
+    folders.removeIf([](const QString& folder) {
+        // An archive of an older version has no mark before its disk was seen.
+        return QFileInfo(folder).isDir() && !IsPictureFolderMissing(folder)
+            && (QFile::exists(folder + kMark) || HoldsStoredImages(folder));
+    });
     return folders;
 }
 
