@@ -346,6 +346,27 @@ TEST_F(Registries, EveryPanel)
     }
 }
 
+// Whichever was in front when the window was closed.
+TEST_F(Registries, EveryPanelIsAsWideTheNextDay)
+{
+    const auto widthOf = [](const Panel& panel) {
+        IViewerWindow& window = GetViewerWindows()->CreateViewerWindow();
+        window.Show();
+        QDockWidget* const dock = window.FindPanel(panel.guid);
+        dock->show();
+        dock->raise();
+        QApplication::processEvents();
+        const int width = dock->width();
+        window.Close();
+        QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        return width;
+    };
+    for (const Panel& panel : GetPluginManager()->GetPanels()) {
+        const int width = widthOf(panel);
+        EXPECT_EQ(widthOf(panel), width) << panel.name;
+    }
+}
+
 // By the right button, which can have all of them.
 TEST_F(Registries, EveryMouseTool)
 {

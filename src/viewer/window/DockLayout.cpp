@@ -12,6 +12,7 @@
 
 #include <QDockWidget>
 #include <QFile>
+#include <QRegularExpression>
 
 namespace {
 
@@ -98,9 +99,10 @@ void RestoreWidths(TViewerWindow& window, const QString& text)
 {
     QList<QDockWidget*> docks;
     QList<int> widths;
-    for (const QString& entry : text.split(' ', Qt::SkipEmptyParts)) {
-        const int width = entry.section(':', 1).toInt();
-        auto* dock = window.findChild<QDockWidget*>(entry.section(':', 0, 0));
+    static const QRegularExpression entries(QStringLiteral("([^:]+):(\\d+) ?")); // names may have spaces
+    for (const QRegularExpressionMatch& entry : entries.globalMatch(text)) {
+        const int width = entry.captured(2).toInt();
+        auto* dock = window.findChild<QDockWidget*>(entry.captured(1));
         if (dock && width > 0) {
             docks << dock;
             widths << width;
