@@ -422,6 +422,30 @@ TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
     Clear();
 }
 
+// Another workstation may delete the study that is open here.
+TEST_F(WhoseImage, ComesIntoAnotherStudyOnlyWhenTheUserMeansIt)
+{
+    Do("new Jane");
+    TDBStudy older;
+    older.studyInstanceUID = "1.2.778";
+    older.studyDate = QDate(2026, 7, 5);
+    TCorrection().AddStudy(Store("Jane"), older);
+    ASSERT_TRUE(Ordered());
+    ASSERT_GT(GetDataBase()->DeleteStudy(StudyOf("Jane"), true), 0);
+    m_studies->Refresh();
+    ASSERT_TRUE(WaitFor([&] {
+        const auto order = m_studies->MakeOrder();
+        return order && order->study.studyInstanceUID == older.studyInstanceUID;
+    }));
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok});
+    EXPECT_FALSE(m_studies->AskOrder());
+    EXPECT_TRUE(m_studies->AskOrder());
+    ASSERT_TRUE(Ordered());
+    EXPECT_TRUE(m_studies->AskOrder()) << "without a question: he has said so";
+    EXPECT_EQ(user.Texts().size(), 2) << user.Texts().join('\n').toStdString();
+    Clear();
+}
+
 TEST_F(WhoseImage, ScansOfSeveralPatientsGoToOneReceiverOnlyWhenTheUserMeansIt)
 {
     const TMessageAnswers user({Answer::Cancel});

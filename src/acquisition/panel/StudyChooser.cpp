@@ -192,10 +192,16 @@ bool TStudyChooser::MayHaveStudy() const
     return m_index && m_index->GetPatientKey() < 0 && GetLookedUp();
 }
 
+bool TStudyChooser::HasCurrentStudy() const
+{
+    const int study = GetDataContainer2().GetCurrentStudyKey();
+    return study < 0 || m_studyList->findData(GetIDService().GetStudyUID(study)) >= 0;
+}
+
 bool TStudyChooser::IsSure(const ScanOrder& order) const
 {
     const auto lookedUp = GetLookedUp();
-    return GetDataContainer2().GetCurrentPatientKey() == m_patientKey
+    return GetDataContainer2().GetCurrentPatientKey() == m_patientKey && HasCurrentStudy()
         && (!lookedUp || lookedUp->GetPatientKey() == m_patientKey
             || lookedUp->GetPatient() == order.patient.GetIdentity());
 }
@@ -209,7 +215,8 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
     const auto lookedUp = isShown || MayHaveStudy() ? FindLookedUp() : std::nullopt;
     if (!isShown && lookedUp)
         order = MakeOrder(lookedUp->first, lookedUp->second);
-    const bool isCurrent = isShown && GetDataContainer2().GetCurrentPatientKey() == m_patientKey;
+    const bool isCurrent =
+        isShown && GetDataContainer2().GetCurrentPatientKey() == m_patientKey && HasCurrentStudy();
     if (!order || (isCurrent && !lookedUp)) // the patient whom the list had selected was deleted
         return order;
 

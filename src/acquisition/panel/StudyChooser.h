@@ -46,6 +46,9 @@ private:
     void PatientRequested(const std::shared_ptr<TPatient>&) override;
     void ConfigurationChanged(TConfigBase&, const QString&) override { Refresh(); }
 
+    // False when the study that the user has turned to isn't stored, or was deleted since. The list names
+    // another one then.
+    bool HasCurrentStudy() const;
     void Follow();
     void ShowStudies(int patientKey, const std::optional<StudiesOfPatient>& found);
     ScanOrder MakeOrder(const StudiesOfPatient& found, const TDBStudy& study) const;
