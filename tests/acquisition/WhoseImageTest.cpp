@@ -422,6 +422,17 @@ TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
     Clear();
 }
 
+TEST_F(WhoseImage, IsNobodysOnceThePickedPatientIsDeleted)
+{
+    Do("pick Jane");
+    ASSERT_EQ(GetDataContainer2().GetPatientsList().GetCount(), 1);
+    GetDataBase()->DeleteStudy(StudyOf("Jane"), true);
+    Q_EMIT m_list->GetRows().Deleted();
+    EXPECT_EQ(GetDataContainer2().GetPatientsList().GetCount(), 0);
+    EXPECT_EQ(GetDataContainer2().GetCurrentPatientKey(), -1);
+    Clear();
+}
+
 // Another workstation may delete the study that is open here.
 TEST_F(WhoseImage, ComesIntoAnotherStudyOnlyWhenTheUserMeansIt)
 {

@@ -76,6 +76,7 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
         m_isFollowed = true; // the images that were there before have gone
         m_rest.start();
     });
+    connect(&list.GetRows(), &TStudyRows::Deleted, this, [] { Guarded(LeaveDeletedStudy); });
     list.setContextMenuPolicy(Qt::CustomContextMenu);
     connect(&list, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { Guarded([&] { ShowMenu(m_list.mapToGlobal(position)); }); });

@@ -125,6 +125,20 @@ void BeginStudy(const TImageKeys& study, const IViewerWindow& window)
     ShowAsCurrent(study);
 }
 
+void LeaveDeletedStudy()
+{
+    const auto container = FindService<IDataContainer2>();
+    if (!container || !AwaitsFirstImage(*container))
+        return;
+    const int key = container->GetCurrentStudyKey();
+    const TDicomIdfrs study = IdentifiersOf({.patient = container->GetCurrentPatientKey(), .study = key});
+    if (GetDataBase()->StudyExists(
+            {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()}))
+        return;
+    LeaveStudy(*container, key);
+    RemoveEmptyPatients(*container);
+}
+
 std::vector<Command> PatientCommands()
 {
     return {

@@ -37,6 +37,8 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request = nullptr
 // Shows a study that the user has entered just now. Images that he asked for before don't take the window
 // from it.
 void BeginStudy(const TImageKeys& study, const IViewerWindow& window);
+// Nobody is current when the user has deleted the study that was, and the viewer doesn't name its patient.
+void LeaveDeletedStudy();
 
 // The commands of the viewer windows that do this for the study on the screen, and the one for its report.
 std::vector<Command> PatientCommands();
