@@ -379,6 +379,8 @@ TEST(Anonymizer, PicturesStayWhoseValuesExceedTheirHeader)
             [&](int x, int y) { return isInside(x, y) ? grey(x, y) : 63536 + x % 5; }, Stays},
         {"letters within padding", 12, false, {},
             [&](int x, int y) { return isInside(x, y) ? grey(x, y) | isLetter(x, y) << 13 : 63536; }, Clean},
+        {"bright parts of one value", 10, false, {},
+            [&](int x, int y) { return isLetter(x, y) ? 2047 : 990 + x * y % 23; }, Refused},
         {"letters in place of values", 12, false, {},
             [&](int x, int y) { return isLetter(x, y) ? 0x8000 : grey(x, y) + 800; }, Refused},
     };

@@ -1212,6 +1212,24 @@ TEST_F(SendQueue, AnonymousCopiesOfLossyImagesLookAlike)
             const TOutgoingCopy copy(sent, FormOf({.anonymize = true}, "key"));
             EXPECT_TRUE(wordsOf(copy.GetPath()) == before) << sent.toStdString() << " signed: " << isSigned;
         }
+        // Some stations want it compressed once more, also when its header tells too few bits.
+        for (const int bits : {12, 11}) {
+            image.LoadFromFile(decoded);
+            image.Data().SetInt(tag::BitsStored, bits);
+            image.Data().SetInt(tag::HighBit, bits - 1);
+            image.SaveToFile(source);
+            const TOutgoingCopy copy(source, FormOf({.compression = 3}, {}));
+            const QByteArray after = wordsOf(copy.GetPath());
+            ASSERT_EQ(after.size(), before.size());
+            int specks = 0;
+            for (int i = 0; i < before.size(); i += 2) {
+                const auto word = [i](const QByteArray& bytes) {
+                    return std::int16_t(std::uint8_t(bytes[i]) | bytes[i + 1] << 8);
+                };
+                specks += std::abs(word(before) - word(after)) > 200;
+            }
+            EXPECT_EQ(specks, 0) << "signed: " << isSigned << ", bits: " << bits;
+        }
         QFile::remove(decoded);
     }
 }

@@ -6,7 +6,6 @@
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/anonymous/PictureNotes.h"
 #include "routing/anonymous/RunLengths.h"
-#include "routing/anonymous/SpareBits.h"
 
 #include <QtEndian>
 
@@ -70,19 +69,13 @@ void RequireFrameCount(const TDataset& data)
             QStringLiteral("The image can't be made anonymous: its number of frames can't be read."));
 }
 
-PaddingWords PaddingOf(const TDataset& data)
-{
-    const std::int64_t value = data.GetInt(tag::PixelPaddingValue);
-    return {value, data.GetInt(tag::PixelPaddingRangeLimit, value)};
-}
-
 // The frame without what lies beside its pixels.
 QByteArray CleanFrame(const QByteArray& frame, const TDataset& data)
 {
     if (IsPicture(frame))
         return WithoutNotes(frame);
     if (IsRunLengths(frame))
-        return CleanRunLengths(frame, DescribePixels(data).layout, PaddingOf(data));
+        return CleanRunLengths(frame, DescribePixels(data).layout, ReadPaddingWords(data));
     const bool isBlank = std::ranges::all_of(frame, [](char byte) { return byte == 0; });
     if (isBlank || IsBzipFrame(BytesOf(frame)))
         return frame; // such a frame holds nothing but pixels
@@ -157,7 +150,7 @@ QByteArray CleanPixels(const QByteArray& value, const TDataset& data)
     }
     std::fill(end, clean.end(), '\0');
 
-    if (const auto bits = SpareBits::Find(layout, PaddingOf(data))) {
+    if (const auto bits = SpareBits::Find(layout, ReadPaddingWords(data))) {
         if (layout.bitsAllocated == 8)
             CleanWords<std::uint8_t>(clean, *bits);
         else if (layout.bitsAllocated == 16)
@@ -215,9 +208,15 @@ bool RemovePixelSecrets(TDataset& data)
     if (!pixels || HasOnlyPixels(*pixels, data))
         return false;
     const QByteArray& value = pixels->GetRawData();
-    QByteArray clean = pixels->IsEncapsulated() ? CleanFragments(value, data) : CleanPixels(value, data);
-    if (clean == value)
-        return false;
-    pixels->SetRawData(std::move(clean));
-    return true;
+    try {
+        QByteArray clean = pixels->IsEncapsulated() ? CleanFragments(value, data) : CleanPixels(value, data);
+        if (clean == value)
+            return false;
+        pixels->SetRawData(std::move(clean));
+        return true;
+    } catch (const EUnclearWords&) {
+        throw EAbort(
+            QStringLiteral("The image can't be made anonymous: it has values that its header doesn't "
+                           "allow, and they may be letters."));
+    }
 }

@@ -118,7 +118,7 @@ QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, con
         std::vector<std::uint32_t> samples(size);
         for (int part = first; part < first + bytes; ++part)
             AddTo(samples, parts[part], shift(part));
-        if (!spareBits->Clean(std::span(samples)))
+        if (spareBits->Clean(std::span(samples)) != SpareUse::Letters)
             continue;
         for (int part = first; part < first + bytes; ++part)
             Replace(parts[part], samples, shift(part));

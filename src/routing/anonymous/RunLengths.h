@@ -1,7 +1,7 @@
 // Frames that are compressed as run lengths.
 #pragma once
 
-#include "routing/anonymous/SpareBits.h"
+#include "data/codecs/SpareBits.h"
 
 #include <QByteArray>
 

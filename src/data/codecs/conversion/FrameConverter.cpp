@@ -25,6 +25,7 @@ FrameConverter::FrameConverter(
     , m_syntax(transferSyntax)
     , m_codec(*FindFrameCodec(transferSyntax))
     , m_quality(quality)
+    , m_padding(ReadPaddingWords(source.Header()))
     , m_stop(stop)
     , m_layout(source.Layout())
 {
@@ -104,6 +105,32 @@ void FrameConverter::PrepareHeader()
     header.SetInt(tag::PixelRepresentation, m_layout.isSigned);
 }
 
+// A lossy compression carries some values a little over the end of their range. Those would wrap round when
+// the image is compressed again, and show as specks. False when the values need more bits than the header
+// tells.
+bool FrameConverter::FitValues(TPixelBlock& pixels) const
+{
+    const PixelDescription& source = m_source.Layout();
+    const std::optional<SpareBits> spareBits = SpareBits::Find(source, m_padding);
+    if (!spareBits)
+        return true;
+    const auto fit = [&](auto samples) {
+        SpareUse use = SpareUse::LongValues;
+        try {
+            use = spareBits->Clean(samples);
+        } catch (const EUnclearWords&) { // whatever they are, they are a part of the picture
+        }
+        const bool isWrong = use == SpareUse::LongValues && source.highBit == source.bitsStored - 1;
+        if (m_usesWholeWords && isWrong)
+            return false;
+        const std::int64_t little = (std::int64_t{1} << source.bitsStored) / 8;
+        if (spareBits->Limit(samples) > little && isWrong)
+            throw NeedsWholeWords();
+        return true;
+    };
+    return source.BytesPerSample() == 1 ? fit(pixels.Bytes()) : fit(pixels.Words());
+}
+
 PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
 {
     const PixelDescription& source = m_source.Layout();
@@ -115,7 +142,7 @@ PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
 
     if (m_jpegBits > 0)
         ReduceFrameBits(pixels->Bytes(), source, m_mapping, m_jpegBits);
-    else
+    else if (FitValues(*pixels))
         CleanSamples(pixels->Bytes(), source);
     if (source.photometricInterpretation == u"YBR_FULL") {
         if (m_layout.BytesPerSample() == 1)

@@ -1,7 +1,7 @@
-#include "routing/anonymous/SpareBits.h"
+#include "data/codecs/SpareBits.h"
 
-#include "platform/Exception.h"
-#include "routing/anonymous/WordForm.h"
+#include "data/codecs/WordForm.h"
+#include "foundation/dicom/Dataset.h"
 
 #include <limits>
 #include <vector>
@@ -96,13 +96,8 @@ private:
     // Whether the words are no more alike to the values beside them than by chance.
     bool IsPadding(const WordRange& corner) const
     {
-        std::int64_t lowest = std::numeric_limits<std::int64_t>::max();
-        std::int64_t highest = 0;
-        for (const Word word : m_words)
-            if (IsSpecial(word) && corner.Contains(word)) {
-                lowest = std::min(lowest, m_form.ValueOf(word));
-                highest = std::max(highest, m_form.ValueOf(word));
-            }
+        const auto [lowest, highest] =
+            FindValues([&](Word word) { return IsSpecial(word) && corner.Contains(word); });
         std::int64_t alike = 0;
         std::int64_t others = 0;
         ForEachEdge([&](Word value, Word word) {
@@ -113,8 +108,24 @@ private:
         return alike < others;
     }
 
+    // The lowest and the highest value of some words.
+    template <class IsMeant> std::pair<std::int64_t, std::int64_t> FindValues(IsMeant isMeant) const
+    {
+        std::int64_t lowest = std::numeric_limits<std::int64_t>::max();
+        std::int64_t highest = 0;
+        for (const Word word : m_words)
+            if (isMeant(word)) {
+                lowest = std::min(lowest, m_form.ValueOf(word));
+                highest = std::max(highest, m_form.ValueOf(word));
+            }
+        return {lowest, highest};
+    }
+
     Above JudgeEdges() const
     {
+        const auto [lowest, highest] = FindValues([this](Word word) { return IsSpecial(word); });
+        // A single value below all letters is that of an empty picture.
+        const std::int64_t stepBelow = lowest == highest ? 2 : m_form.Step();
         std::size_t letters = 0;
         std::size_t longValues = 0;
         std::size_t others = 0;
@@ -123,9 +134,9 @@ private:
                 return;
             const std::int64_t jump = m_form.LongValueOf(value) - m_form.LongValueOf(word);
             const std::int64_t jumpBelow = m_form.ValueOf(value) - m_form.ValueOf(word);
-            ++(std::abs(jump) < m_form.Step()             ? longValues
-                    : std::abs(jumpBelow) < m_form.Step() ? letters
-                                                          : others);
+            ++(std::abs(jump) < m_form.Step()         ? longValues
+                    : std::abs(jumpBelow) < stepBelow ? letters
+                                                      : others);
         });
         if (longValues * 4 >= letters + others)
             return Above::LongValues;
@@ -165,6 +176,12 @@ template <class Word> bool IsNoise(std::span<const Word> words, std::uint32_t bi
 
 }
 
+PaddingWords ReadPaddingWords(const TDataset& header)
+{
+    const std::int64_t value = header.GetInt(tag::PixelPaddingValue);
+    return {value, header.GetInt(tag::PixelPaddingRangeLimit, value)};
+}
+
 std::optional<SpareBits> SpareBits::Find(const PixelDescription& layout, const PaddingWords& padding)
 {
     const int allocated = layout.bitsAllocated;
@@ -177,37 +194,58 @@ std::optional<SpareBits> SpareBits::Find(const PixelDescription& layout, const P
     return bits;
 }
 
-template <class Word> bool SpareBits::Clean(std::span<Word> words) const
+template <class Word> SpareUse SpareBits::Clean(std::span<Word> words) const
 {
     const int allocated = m_layout.bitsAllocated;
     int below = std::max(m_layout.highBit + 1 - m_layout.bitsStored, 0); // some headers don't tell it
     if (below > 0 && IsNoise<Word>(words, LowestBits(below)))
         below = 0;
-    bool hadLetters = false;
-    for (Word& word : words) {
-        hadLetters = hadLetters || (word & LowestBits(below)) != 0;
-        word = Word(word & ~LowestBits(below));
-    }
+    SpareUse use = SpareUse::Nothing;
+    for (Word& word : words)
+        if ((word & LowestBits(below)) != 0) {
+            use = SpareUse::Letters;
+            word = Word(word & ~LowestBits(below));
+        }
 
     for (int stored = m_layout.bitsStored; stored + below < allocated; ++stored) {
         const WordForm form(allocated, stored, stored + below, m_layout.isSigned);
         WordJudge<Word> judge(words, m_layout, form);
         switch (judge.Judge(m_padding)) {
         case Above::Nothing:
-            return hadLetters;
+            return use;
         case Above::Letters:
             judge.Clean(words);
-            return true;
-        case Above::LongValues:
-            break; // and there may be letters above them
+            return SpareUse::Letters;
+        case Above::LongValues: // there may be letters above them
+            use = use == SpareUse::Nothing ? SpareUse::LongValues : use;
+            break;
         case Above::Unclear:
-            throw EAbort(QStringLiteral("The image can't be made anonymous: it has values that its header "
-                                        "doesn't allow, and they may be letters."));
+            throw EUnclearWords();
         }
     }
-    return hadLetters;
+    return use;
 }
 
-template bool SpareBits::Clean(std::span<std::uint8_t> words) const;
-template bool SpareBits::Clean(std::span<std::uint16_t> words) const;
-template bool SpareBits::Clean(std::span<std::uint32_t> words) const;
+template <class Word> std::int64_t SpareBits::Limit(std::span<Word> words) const
+{
+    const int stored = m_layout.bitsStored;
+    const std::int64_t highest = LowestBits(stored);
+    const WordRange padding(m_padding.value, m_padding.limit, LowestBits(m_layout.bitsAllocated));
+    WordForm form(m_layout.bitsAllocated, stored, std::max(m_layout.highBit + 1, stored), m_layout.isSigned);
+    form.FindSigns<Word>(words, 1);
+    std::int64_t furthest = 0;
+    for (Word& word : words)
+        if (!form.HoldsValue(word) && !padding.Contains(word)) {
+            const std::int64_t value = form.LongValueOf(word);
+            const std::int64_t limited = std::clamp<std::int64_t>(value, 0, highest);
+            furthest = std::max(furthest, std::abs(value - limited));
+            word = Word(form.WordOf(limited));
+        }
+    return furthest;
+}
+
+template SpareUse SpareBits::Clean(std::span<std::uint8_t> words) const;
+template SpareUse SpareBits::Clean(std::span<std::uint16_t> words) const;
+template SpareUse SpareBits::Clean(std::span<std::uint32_t> words) const;
+template std::int64_t SpareBits::Limit(std::span<std::uint8_t> words) const;
+template std::int64_t SpareBits::Limit(std::span<std::uint16_t> words) const;
