@@ -54,6 +54,7 @@ def make_round(name, padding, lowest, highest, **more):
 make_round('padded_ct', -2000, -1000, 1200, stored=16, signed=1)
 make_round('padded_at_0', 0, 1000, 4095, stored=16, signed=1)
 make_round('padded_with_black', 4095, 0, 3000, stored=12, label='MONOCHROME1')
+make_round('padded_beyond_its_bits', -3024, -1000, 1200, stored=12, signed=1)
 )";
 
 constexpr const char* kLosslessSyntaxes[] = {syntax::PrivateBzip, syntax::JpegLossless,
@@ -248,6 +249,7 @@ TEST_F(TransferSyntaxConverter, LossesDoNotTurnPaddingIntoImage)
             EXPECT_TRUE(std::ranges::equal(DecodeFrames(Path(name))[0]->Words(),
                 DecodeFrames(converted)[0]->Words(), {}, wasPadding, isPadding));
         }
+    EXPECT_THROW(Convert(Path("padded_beyond_its_bits"), syntax::Jpeg2000, 80), EAbort);
 }
 
 TEST_F(TransferSyntaxConverter, LossyFilesAreMarked)

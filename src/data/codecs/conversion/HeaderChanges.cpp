@@ -113,6 +113,7 @@ void SetCompressionRatio(TDataset& header, double ratio)
 void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValues& used)
 {
     const auto& [image, padding] = used;
+    const int half = layout.isSigned ? 1 << (layout.bitsStored - 1) : 0;
     if (padding == UsedValues::kNone) {
         header.Remove(tag::PixelPaddingValue);
         header.Remove(tag::PixelPaddingRangeLimit);
@@ -120,10 +121,15 @@ void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValu
     }
     const bool isBelow = padding.maximum < image.minimum;
     const bool isAbove = padding.minimum > image.maximum;
-    if (image == UsedValues::kNone || isBelow == isAbove)
-        return; // padding amid the values of the image can't be widened
+    if (image == UsedValues::kNone || isBelow == isAbove) { // can't be widened amid the values of the image
+        const std::int64_t word = header.GetInt(tag::PixelPaddingValue);
+        const std::int64_t value = layout.isSigned ? std::int16_t(word) : word;
+        if ((value + half) >> layout.bitsStored != 0)
+            throw EAbort(
+                QStringLiteral("Losses would make the padding of this image a part of its picture."));
+        return;
+    }
     const int noise = (isBelow ? image.minimum - padding.maximum : padding.minimum - image.maximum) / 2;
-    const int half = layout.isSigned ? 1 << (layout.bitsStored - 1) : 0;
     const int lowest = std::max(padding.minimum - noise, -half);
     const int highest = std::min(padding.maximum + noise, (1 << layout.bitsStored) - 1 - half);
 
