@@ -70,7 +70,8 @@ void ReplaceFile(const IFullPath& damaged, bool isOnDisc, TStoredFile& copy, TSq
         QFile::remove(damaged.GetFullImagePath());
 }
 
-// Who has got the image with losses gets what is better with the next ones of its study.
+// Who has got the image with losses gets what is better with the next ones of its study, and at once by a job
+// that is just being sent.
 void SendOriginal(const IConnection& connection, int image, const QString& studyInstanceUID)
 {
     TSqlFilter running;

@@ -70,10 +70,8 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
     return insert.GetInt(0);
 }
 
-void AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images)
+int AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images)
 {
-    if (images.empty())
-        return;
     QString ids;
     for (const int id : images)
         ids += QString::number(id) + u',';
@@ -82,7 +80,7 @@ void AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std:
                        "CAST(:ids AS BLOB SUB_TYPE TEXT), "
                        "corrected = IIF(COALESCE(corrected, 0) = 0, :more, corrected)")
             + jobs.Where());
-    jobs.BindTo(update.Bind("ids", ids).Bind("more", int(JobNews::More))).Exec();
+    return jobs.BindTo(update.Bind("ids", ids).Bind("more", int(JobNews::More))).Exec();
 }
 
 QSet<QString> FindWaitingStudies(const IConnection& connection)

@@ -24,8 +24,9 @@ enum class JobNews
     Changed = 3  // all are sent again, with the patient that they had
 };
 
-// Has the jobs send these images too, or once more. Whatever else they have sent stays so.
-void AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images);
+// Has the jobs send these images too, or once more; those that are being sent also look for further ones
+// before they end. Whatever else they have sent stays so. Answers how many jobs there are.
+int AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images);
 
 // Study Instance UIDs of which images wait to be sent, or for a routing rule: they need their files.
 QSet<QString> FindWaitingStudies(const IConnection& connection);

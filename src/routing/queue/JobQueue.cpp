@@ -210,10 +210,10 @@ bool HasImagesAfter(int id, const TImageKeys& keys, bool isAnonymous, const ICon
 // any more.
 bool WillLookAgain(const TSendJob& job, const IConnection& connection)
 {
-    TSqlQuery update(connection,
-        "UPDATE dicsendjob SET corrected = IIF(COALESCE(corrected, 0) = 0, :more, corrected) WHERE id = :id "
-        "AND status = 'Sending'");
-    return update.Bind("more", int(JobNews::More)).Bind("id", job.id).Exec() == 1;
+    TSqlFilter running;
+    running.Add(QStringLiteral("id = %1"), job.id);
+    running.Add(QStringLiteral("status = 'Sending'"));
+    return AddToJobs(connection, running, {}) == 1;
 }
 
 constexpr const char* kIsPending = "status = 'Pending'";
