@@ -101,7 +101,7 @@ TEST(Search, EveryStudyStateIsShownByTheNameThatFindsIt)
         TQuerySet row;
         row.items = MakeConditions(*fields.Read(), SearchTarget::Database);
         EXPECT_EQ(CellText(row, {.tag = tag::StudyState}).toStdString(), name.toStdString())
-            << "two states have one number";
+            << "another state has its number";
     }
 }
 

@@ -1291,16 +1291,18 @@ TEST_F(SendQueue, EveryCompressionIsMadeAsItIsChosen)
 {
     const QString image = PydicomFile("CT_small.dcm");
     const QString back = m_folder.filePath("back.dcm");
-    for (int choice = 0; choice < int(kCompressionChoices.size()); ++choice) {
-        const JobProtocol protocol = JobProtocol::Unpack(JobProtocol{.compression = choice}.Pack());
+    for (const CompressionChoice& choice : kCompressionChoices) {
+        SCOPED_TRACE("compression " + std::to_string(choice.number));
+        const JobProtocol protocol = JobProtocol::Unpack(JobProtocol{.compression = choice.number}.Pack());
         const TOutgoingCopy copy(image, FormOf(protocol, {}));
         TDicomObject sent;
         sent.LoadFromFile(copy.GetPath());
-        const QString chosen = QLatin1String(kCompressionChoices[choice].transferSyntax);
-        EXPECT_EQ(sent.GetTransferSyntax(), chosen.isEmpty() ? syntax::ExplicitLittleEndian : chosen)
-            << choice;
-        EXPECT_NO_THROW(ConvertTransferSyntax(copy.GetPath(), back, syntax::ExplicitLittleEndian)) << choice;
-        EXPECT_EQ(QFileInfo(copy.GetPath()).size() < QFileInfo(image).size(), choice > 0) << choice;
+        const std::string chosen = choice.transferSyntax;
+        EXPECT_EQ(
+            sent.GetTransferSyntax().toStdString(), chosen.empty() ? syntax::ExplicitLittleEndian : chosen)
+            << "has it a codec?";
+        EXPECT_NO_THROW(ConvertTransferSyntax(copy.GetPath(), back, syntax::ExplicitLittleEndian));
+        EXPECT_EQ(QFileInfo(copy.GetPath()).size() < QFileInfo(image).size(), choice.number > 0);
     }
 }
 

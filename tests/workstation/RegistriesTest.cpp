@@ -376,6 +376,7 @@ TEST_F(Registries, EveryMouseTool)
         SCOPED_TRACE(tool.name.data());
         names.Add("name", QString(tool.name).toUpper());
         ExpectText(tool.caption);
+        ASSERT_TRUE(tool.handler) << "nothing answers to the mouse";
         MouseConfig().Right = tool.name;
         bool hasWorked = false;
         ForEachImage([&] {
@@ -389,7 +390,7 @@ TEST_F(Registries, EveryMouseTool)
             QTest::mouseRelease(window, Qt::RightButton, {}, to);
             EXPECT_EQ(tile.cursor().shape(), Qt::ArrowCursor);
         });
-        EXPECT_TRUE(hasWorked) << "no image shows its pointer";
+        EXPECT_TRUE(hasWorked) << "no image shows its pointer while it is dragged";
     }
     MouseConfig().Right = before;
 }

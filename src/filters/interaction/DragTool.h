@@ -37,7 +37,8 @@ protected:
 
     // False when there is nothing to drag at that place.
     virtual bool Begin(const Start& start) = 0;
-    // The position goes on beyond the edges of the screen when the pointer is wrapped.
+    // The position counts in the viewport, like that of Start. It goes on beyond the edges of the screen when
+    // the pointer is wrapped.
     virtual void Move(QPoint position) = 0;
     virtual void End() = 0;
 

@@ -14,7 +14,6 @@ struct MouseTool
 {
     QLatin1String name; // in the file of the settings
     text::Number caption;
-    std::shared_ptr<IUserEvents>
-        handler; // gets the press of the button and all that follows until its release
-    bool isForLeftButton = true;
+    std::shared_ptr<IUserEvents> handler; // gets all events from the press of the button to its release
+    bool isForLeftButton = true; // false for what begins with the press: a click of that button selects
 };
