@@ -34,6 +34,9 @@ struct TImageKeys
     QString studyInstanceUID = {};
     QString seriesInstanceUID = {};
     QString sopInstanceUID = {};
+    // Which one of several patients of that name without an ID: an invalid date is that of one who has none.
+    // Only asked for a whole patient, since a study tells it by itself; without one it is all of them.
+    std::optional<QDate> birthDate = {};
 
     // For texts that are shown or written: empty without a patient.
     QString GetPatientID() const { return patient ? patient->id : QString(); }

@@ -383,7 +383,8 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
     }
 }
 
-// The database has one date of birth for all animals of that name without an ID: here that of another one.
+// A former version has kept one date of birth for all animals of that name without an ID: here that of
+// another one.
 TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
 {
     TIDService& ids = GetIDService();

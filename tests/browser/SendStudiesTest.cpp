@@ -8,28 +8,39 @@
 #include <QApplication>
 #include <QTimer>
 
-using SendStudiesTest = StoreFixture;
+namespace {
+
+class SendStudiesTest : public StoreFixture
+{
+protected:
+    SendStudiesTest()
+    {
+        TServerEntryDB station;
+        station.description = "Peer";
+        station.aeTitle = "PEER";
+        station.hostname = "127.0.0.1";
+        station.port = 104;
+        station.groupID = "Servers";
+        station.anonymization = true;
+        SaveStation(station, {});
+        ServersConfig().LastSendStation = "Peer";
+        m_accepting.callOnTimeout([] {
+            if (auto* dialog = qobject_cast<TSendConfirmDialog*>(QApplication::activeModalWidget()))
+                dialog->accept();
+        });
+        m_accepting.start(10);
+    }
+
+private:
+    QTimer m_accepting;
+};
+
+}
 
 TEST_F(SendStudiesTest, LettersAreAcceptedInPicturesThatAreThereOnly)
 {
     for (const char* instance : {"1.1", "1.2"})
         Store({.instance = instance, .others = {{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.6.1"}}});
-    TServerEntryDB station;
-    station.description = "Peer";
-    station.aeTitle = "PEER";
-    station.hostname = "127.0.0.1";
-    station.port = 104;
-    station.groupID = "Servers";
-    station.anonymization = true;
-    SaveStation(station, {});
-    ServersConfig().LastSendStation = "Peer";
-
-    QTimer accepting;
-    accepting.callOnTimeout([] {
-        if (auto* dialog = qobject_cast<TSendConfirmDialog*>(QApplication::activeModalWidget()))
-            dialog->accept();
-    });
-    accepting.start(10);
     const TMessageAnswers answers{Answer::Yes};
     SendStudies({{.studyInstanceUID = "1.2.3"}}, nullptr);
     EXPECT_EQ(answers.Texts().size(), 1) << answers.Texts().join('\n').toStdString();
@@ -37,4 +48,21 @@ TEST_F(SendStudiesTest, LettersAreAcceptedInPicturesThatAreThereOnly)
     ASSERT_EQ(jobs.size(), 1u);
     EXPECT_TRUE(jobs[0].protocol.areLettersChecked);
     EXPECT_EQ(jobs[0].lastChecked, Count("dicinstance"));
+}
+
+// A job knows no date of birth.
+TEST_F(SendStudiesTest, APatientWithoutIDIsSentWithoutOthersOfHisName)
+{
+    for (const char* study : {"2015", "2018"})
+        Store({.patientName = "Rex",
+            .patientID = "",
+            .study = study,
+            .series = QString(study) + ".1",
+            .instance = QString(study) + ".1.1",
+            .others = {{tag::PatientBirthDate, QString(study) + "0101"}}});
+    const TMessageAnswers answers{Answer::Yes};
+    SendStudies({{.patient = {{"", "Rex"}}, .birthDate = QDate(2018, 1, 1)}}, nullptr);
+    const std::vector<TSendJob> jobs = LoadJobs(m_file);
+    ASSERT_EQ(jobs.size(), 1u);
+    EXPECT_EQ(jobs[0].images.studyInstanceUID, "2018");
 }

@@ -2,6 +2,7 @@
 
 #include "acquisition/AcquisitionTexts.h"
 #include "browser/correct/PatientCommands.h"
+#include "browser/tools/BusyThread.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "foundation/identity/IDService.h"
@@ -44,7 +45,7 @@ std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
     if (!lookedUp || !lookedUp->GetPatient())
         return {};
     try {
-        StudiesOfPatient found = FindStudies(*lookedUp->GetPatient());
+        StudiesOfPatient found = FindStudies(*lookedUp->GetPatient(), {lookedUp->GetStudyInstanceUID()});
         for (const TDBStudy& study : found.studies)
             if (study.studyInstanceUID == lookedUp->GetStudyInstanceUID())
                 return std::pair(found, study);
@@ -207,6 +208,14 @@ bool TStudyChooser::IsSure(const ScanOrder& order) const
 }
 
 std::optional<ScanOrder> TStudyChooser::AskOrder() const
+{
+    std::optional<ScanOrder> order = AskWhoIsMeant();
+    if (order && order->patient.patientID.trimmed().isEmpty())
+        TBusyThread().Run([&] { *order = WithoutNamesakes(*order); });
+    return order;
+}
+
+std::optional<ScanOrder> TStudyChooser::AskWhoIsMeant() const
 {
     std::optional<ScanOrder> order = MakeOrder();
     const bool isShown = order.has_value();

@@ -4,7 +4,25 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
 #include "database/correct/Corrections.h"
+#include "foundation/services/Log.h"
 #include "frame/config/exchange/ScanConfig.h"
+
+namespace {
+
+// Several patients of one name have no ID: he is meant whose study is open, or nobody.
+void LeaveNamesakesOut(std::vector<TDBStudy>& studies, const QStringList& openStudies)
+{
+    const auto isOfOther = [](int patient) {
+        return [=](const TDBStudy& study) { return study.patientDBID != patient; };
+    };
+    if (studies.empty() || std::ranges::none_of(studies, isOfOther(studies.front().patientDBID)))
+        return;
+    const auto open = std::ranges::find_if(
+        studies, [&](const TDBStudy& study) { return openStudies.contains(study.studyInstanceUID); });
+    std::erase_if(studies, isOfOther(open == studies.end() ? -1 : open->patientDBID));
+}
+
+}
 
 ScannerSetup GetScannerSetup()
 {
@@ -29,22 +47,22 @@ StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& 
     TSqlFilter filter;
     AddPatient(filter, patient);
     TSqlQuery query(connection,
-        QStringLiteral("SELECT stud.id, pat.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid")
+        QStringLiteral("SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid")
             + filter.Where());
     filter.BindTo(query).Exec();
-    while (query.Next()) {
-        found.patient.id = query.GetInt(1);
+    while (query.Next())
         found.studies.emplace_back().LoadByID(query.GetInt(0), connection);
-    }
+    if (patient.id.trimmed().isEmpty())
+        LeaveNamesakesOut(found.studies, openStudies);
     for (const QString& uid : found.studies.empty() ? openStudies : QStringList())
         if (const auto study = FindOpenedStudy({.patient = patient, .studyInstanceUID = uid}, connection)) {
             TDBPatient corrected;
             corrected.LoadByID(study->patientDBID, connection);
-            return FindStudies(corrected.GetIdentity());
+            return FindStudies(corrected.GetIdentity(), {uid});
         }
     if (found.studies.empty())
         throw EAbort(QStringLiteral("No study found!"));
-    found.patient.LoadByID(found.patient.id, connection);
+    found.patient.LoadByID(found.studies.back().patientDBID, connection);
     std::ranges::stable_sort(found.studies, std::greater(),
         [](const TDBStudy& study) { return std::tuple(study.studyDate, study.studyTime, study.id); });
     return found;
@@ -66,4 +84,14 @@ ScanOrder AsStoredNow(const ScanOrder& order)
     } catch (const EAbort&) {
         return order;
     }
+}
+
+ScanOrder WithoutNamesakes(const ScanOrder& order)
+{
+    try {
+        TCorrection{.database = order.database}.PartNamesakes(order.patient, order.study.id);
+    } catch (const Exception& error) { // nobody waits for an X-ray because of that
+        LogWarning(QStringLiteral("Scan"), error.Message());
+    }
+    return AsStoredNow(order);
 }

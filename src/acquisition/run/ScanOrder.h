@@ -45,6 +45,10 @@ ScanOrder ReadAgain(const ScanOrder& order);
 // so that they still tell whose they are.
 ScanOrder AsStoredNow(const ScanOrder& order);
 
+// With the date of birth of the study's other images, where a former version has joined patients of one name
+// without an ID. Any thread.
+ScanOrder WithoutNamesakes(const ScanOrder& order);
+
 // Where new images of a patient may go, as it is stored.
 struct StudiesOfPatient
 {
@@ -54,5 +58,6 @@ struct StudiesOfPatient
 };
 
 // Looks the patient up in the database on display, and raises EAbort when he isn't stored there. When he was
-// corrected since, the studies that are open tell who he is now. May be called from any thread.
+// corrected since, or others of his name have no ID either, the studies that are open tell who he is. May be
+// called from any thread.
 StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& openStudies = {});

@@ -3,6 +3,7 @@
 #include "browser/BrowserTexts.h"
 #include "browser/correct/PatientForm.h"
 #include "browser/reports/Reports.h"
+#include "browser/tools/BusyThread.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
@@ -34,6 +35,17 @@ void RemoveEmptyPatients(IDataContainer2& container)
 TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
 {
     return {.patient = patient.GetIdentity(), .studyInstanceUID = study.studyInstanceUID};
+}
+
+// What is written of him reaches nobody else of his name.
+TDBPatient FindPatientAlone(const TImageKeys& keys)
+{
+    TDBPatient patient = FindPatient(keys);
+    TBusyThread().Run([&] { TCorrection().PartNamesakes(patient); });
+    if (!keys.studyInstanceUID.isEmpty())
+        return FindPatient(keys); // his study may have got a row of his own
+    patient.LoadByID(patient.id);
+    return patient;
 }
 
 TImageKeys ActiveStudy(const CommandContext& context)
@@ -84,7 +96,7 @@ std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent)
 
 bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
-    TNewPatientForm form(PatientTask::NewStudy, FindPatient(patient), TDBStudy(), window, parent);
+    TNewPatientForm form(PatientTask::NewStudy, FindPatientAlone(patient), TDBStudy(), window, parent);
     if (form.exec() != QDialog::Accepted)
         return false;
     BeginStudy(KeysOf(form.GetPatient(), form.GetStudy()), window);
@@ -93,7 +105,7 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
 
 std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
-    TNewPatientForm form(PatientTask::EditPatient, FindPatient(patient), TDBStudy(), window, parent);
+    TNewPatientForm form(PatientTask::EditPatient, FindPatientAlone(patient), TDBStudy(), window, parent);
     return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;
 }
 

@@ -105,14 +105,20 @@ std::shared_ptr<IUnfinishedWork> UnfinishedSending()
 }
 
 // The user may change to another database while the dialog is open.
-void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent)
+void SendStudies(const std::vector<TImageKeys>& rows, QWidget* parent)
 {
-    if (selection.empty() || !WaitForImport(parent)) // else some would be missing
+    if (rows.empty() || !WaitForImport(parent)) // else some would be missing
         return;
     const ImageDatabase database = GetCurrentDatabase();
     TBusyThread thread; // others may keep the database busy
     bool hasQueue = false;
-    thread.Run([&] { hasQueue = !IsReadOnly(GetConnection(database.file)); });
+    std::vector<TImageKeys> selection;
+    thread.Run([&] {
+        const IConnection connection = GetConnection(database.file);
+        hasQueue = !IsReadOnly(connection);
+        for (const TImageKeys& row : rows)
+            std::ranges::move(KeysForJobs(row, connection), std::back_inserter(selection));
+    });
     TSendConfirmDialog dialog(SendQuestion::Studies, hasQueue, parent);
     if (!dialog.Execute())
         return;

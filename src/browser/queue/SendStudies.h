@@ -10,7 +10,7 @@ class QWidget;
 
 // Asks where they go, and queues a job for each selected patient, study, series or image of the database in
 // use. From a database that can't be written to they are sent at once, by the list of such jobs.
-void SendStudies(const std::vector<TImageKeys>& selection, QWidget* parent);
+void SendStudies(const std::vector<TImageKeys>& rows, QWidget* parent);
 
 // The jobs of the queue, for the user to watch, restart and delete.
 void ShowSendQueue();

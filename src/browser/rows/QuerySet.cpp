@@ -119,10 +119,14 @@ TQueryItems RowKeys(const TQuerySet& row, const BrowserLayout& layout)
     if (!row.parent)
         return {};
     TQueryItems keys = RowKeys(*row.parent, layout);
-    for (const TTagItem& column : layout.headers[*HeaderOfDepth(layout.viewKind, RowDepth(row) - 1)])
+    const THeaderIndex header = *HeaderOfDepth(layout.viewKind, RowDepth(row) - 1);
+    for (const TTagItem& column : layout.headers[header])
         if (const TQueryItem* item = FindItem(row.items, column.tag);
             item && (column.keyValue || IsFilenameColumn(column.tag)))
             keys.push_back(*item);
+    if (const TQueryItem* birthDate = FindItem(row.items, tag::PatientBirthDate);
+        birthDate && header == PatientHeader && !FindItem(keys, tag::PatientBirthDate))
+        keys.push_back(*birthDate);
     return keys;
 }
 

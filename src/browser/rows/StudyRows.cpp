@@ -32,7 +32,8 @@ QStringList NameOf(const TQuerySet& row)
     for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
              tag::SeriesInstanceUID, tag::SOPInstanceUID})
         name << ValueOf(row.items, tag);
-    return name;
+    const bool isPatientWithoutID = std::ranges::all_of(name.sliced(1), &QString::isEmpty);
+    return isPatientWithoutID ? name << ValueOf(row.items, tag::PatientBirthDate) : name;
 }
 
 TQuerySet* FindSeriesRow(const TQuerySet& above, const QString& uid)
@@ -177,9 +178,13 @@ FindRequest TStudyRows::MakeChildRequest(const TQuerySet& row) const
 TQueryItems TStudyRows::ColumnsOf(const FindRequest& request) const
 {
     TQueryItems columns;
-    for (const TTagItem& column : m_layout.headers[*HeaderOfDepth(m_layout.viewKind, request.depth)])
+    const THeaderIndex header = *HeaderOfDepth(m_layout.viewKind, request.depth);
+    for (const TTagItem& column : m_layout.headers[header])
         if (IsAskedFor(column))
             columns.push_back({column.tag, column.vr, {}});
+    // It tells patients of one name without an ID apart, whether the user wants to see it or not.
+    if (header == PatientHeader && !FindItem(columns, tag::PatientBirthDate))
+        columns.push_back({tag::PatientBirthDate, VR::DA, {}});
     return columns;
 }
 

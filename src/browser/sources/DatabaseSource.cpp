@@ -36,7 +36,7 @@ std::unique_ptr<TDataset> IdentifiersOf(const TQueryItems& keys)
 {
     auto identifiers = std::make_unique<TDataset>();
     identifiers->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
-    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::StudyInstanceUID,
+    for (const DicomTag tag : {tag::PatientName, tag::PatientID, tag::PatientBirthDate, tag::StudyInstanceUID,
              tag::SeriesInstanceUID, tag::SOPInstanceUID})
         if (FindItem(keys, tag))
             identifiers->SetString(tag, ValueOf(keys, tag));
@@ -85,6 +85,8 @@ QStringList DescribeRow(RowLevel level, const TImageKeys& keys)
 {
     const std::vector<FoundImage> images = FindImages(SelectByKeys(keys, LevelOf(keys)));
     QStringList parts;
+    if (keys.birthDate && keys.birthDate->isValid())
+        parts << QStringLiteral("%1: %2").arg(Text(text::DateOfBirth), DateToDisplayText(*keys.birthDate));
     if (level != RowLevel::Patient && !images.empty()) {
         const TImageRecord& image = images.front().record;
         parts << DescribeStudy(image.studyDescription, image.studyDate, TimeOfDicomText(image.studyTime));

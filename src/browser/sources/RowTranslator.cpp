@@ -6,6 +6,7 @@
 #include "foundation/dicom/CharacterSet.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/PersonName.h"
+#include "foundation/texts/DisplayText.h"
 
 #include <QtEndian>
 
@@ -72,6 +73,17 @@ void AddKey(TDataset& dataset, const FindRequest& request, DicomTag tag)
     if (value.isEmpty() && tag == tag::PatientName && request.depth == 0)
         value = QStringLiteral("*");
     dataset.SetString(tag, value);
+}
+
+// Below a patient without an ID: others may have his name.
+void AddBirthDate(TDataset& dataset, const FindRequest& request)
+{
+    if (request.depth == 0 || LevelOfRow(request.viewKind, request.depth - 1) != RowLevel::Patient
+        || !ValueAbove(request, tag::PatientID).isEmpty())
+        return;
+    if (const TQueryItem* birthDate = FindItem(request.rows.back(), tag::PatientBirthDate))
+        dataset.SetString(tag::PatientBirthDate,
+            birthDate->value.trimmed().isEmpty() ? QString(kWithoutValue) : birthDate->value);
 }
 
 bool IsPlain(const std::unique_ptr<TElement>& element)
@@ -148,8 +160,10 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
     for (const DicomTag tag : kKeys[static_cast<int>(level)])
         if (tag != tag::PatientName || !isNameKnown)
             AddKey(*dataset, request, tag);
-    if (!rules.isNode)
+    if (!rules.isNode) {
         AddKey(*dataset, request, tag::PatientName);
+        AddBirthDate(*dataset, request);
+    }
     // Many nodes answer in the character set of the request, which then should hold any text. But few old
     // ones would find a name in UTF-8.
     if (!std::ranges::all_of(*dataset, IsPlain))
@@ -177,8 +191,12 @@ TImageKeys ImageKeysOf(const TQueryItems& keys)
     std::optional<PatientIdentity> patient;
     if (FindItem(keys, tag::PatientName) || FindItem(keys, tag::PatientID))
         patient = {.id = ValueOf(keys, tag::PatientID), .name = ValueOf(keys, tag::PatientName)};
-    return {.patient = patient,
+    TImageKeys result{.patient = patient,
         .studyInstanceUID = ValueOf(keys, tag::StudyInstanceUID),
         .seriesInstanceUID = ValueOf(keys, tag::SeriesInstanceUID),
         .sopInstanceUID = ValueOf(keys, tag::SOPInstanceUID)};
+    const TQueryItem* birthDate = FindItem(keys, tag::PatientBirthDate);
+    if (birthDate && result.studyInstanceUID.isEmpty() && result.GetPatientID().isEmpty())
+        result.birthDate = DateOfDicomText(birthDate->value);
+    return result;
 }

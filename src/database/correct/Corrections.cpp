@@ -2,6 +2,7 @@
 
 #include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
+#include "database/connection/Schema.h"
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"
 #include "database/correct/StudyJoin.h"
@@ -11,6 +12,8 @@
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
+#include "foundation/dicom/DicomDateTime.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
@@ -249,6 +252,38 @@ void HoldMails(const IConnection& connection, const TDBStudy& study, const TDBPa
         .Exec();
 }
 
+std::vector<int> ReadIds(TSqlQuery& query)
+{
+    std::vector<int> ids;
+    for (query.Exec(); query.Next();)
+        ids.push_back(query.GetInt(0));
+    std::ranges::sort(ids);
+    return ids;
+}
+
+std::vector<int> FindStudyRows(const TDBPatient& patient, const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
+    return ReadIds(query.Bind("patient", patient.id));
+}
+
+// A former version may have filed later series of his studies under somebody else of his name.
+std::vector<int> FindOtherParts(
+    const TDBPatient& patient, std::optional<int> onlyStudy, const IConnection& connection)
+{
+    TSqlFilter filter;
+    AddPatient(filter, patient.GetIdentity());
+    filter.Add(QStringLiteral("stud.dicpatid = %1"), patient.id);
+    filter.Add(QStringLiteral("pat.id <> stud.dicpatid"));
+    if (onlyStudy)
+        filter.Add(QStringLiteral("stud.id = %1"), *onlyStudy);
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT part.id FROM dicstud stud JOIN dicstud part ON part.tag0020000D = "
+                       "stud.tag0020000D JOIN dicpat pat ON pat.id = part.dicpatid")
+            + filter.Where());
+    return ReadIds(filter.BindTo(query));
+}
+
 // The file of an image that belongs to the store, empty when it isn't there. Nothing for images in the user's
 // own folders and on discs, which are left alone.
 std::optional<QString> FindStoredFile(const FoundImage& image)
@@ -436,8 +471,9 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
         NoteFormerOwner(task.images, former, connection);
         UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
         ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
-        SendToo(connection, {study.studyInstanceUID, target.GetIdentity()},
-            FindImageIDs(connection, task.images));
+        if (former != target.GetIdentity()) // else his jobs had them before
+            SendToo(connection, {study.studyInstanceUID, target.GetIdentity()},
+                FindImageIDs(connection, task.images));
 
         TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
         if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
@@ -469,6 +505,47 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
     join.End();
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);
+}
+
+void TCorrection::MoveRows(int study, const std::function<int(const IConnection&)>& findTarget) const
+{
+    TDBStudy moved;
+    moved.LoadByID(study, GetConnection(database.file));
+    Move(moved, {}, findTarget);
+}
+
+void TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy) const
+{
+    const IConnection connection = GetConnection(database.file);
+    if (!patient.patientID.trimmed().isEmpty() || IsReadOnly(connection))
+        return;
+    for (const int part : FindOtherParts(patient, onlyStudy, connection))
+        MoveRows(part, [&](const IConnection&) { return patient.id; });
+    const std::vector<int> studies = FindStudyRows(patient, connection);
+    if (studies.size() < 2)
+        return;
+
+    ImagedPatient known{patient.GetIdentity(), DateToDicomDate(patient.birthDate)};
+    for (const int study : studies) {
+        EndIfStopped();
+        const auto image =
+            onlyStudy.value_or(study) == study ? ReadSample(study, database, connection) : nullptr;
+        if (!image)
+            continue;
+        const ImagedPatient imaged = TImageRows(connection, image->Data()).GetPatient();
+        const bool hasBirthDate = !known.birthDate.isEmpty();
+        if (!IsSamePatient({known.identity, {}}, imaged))
+            continue; // only the row was corrected
+        if (!IsOneMoreOf(known, imaged))
+            MoveRows(study, [&](const IConnection& access) {
+                return TImageRows(access, image->Data()).FindOrAddPatient();
+            });
+        else if (!hasBirthDate && !known.birthDate.isEmpty())
+            ChangeImages(database.file, [&](const IConnection& access, TSqlTransaction& transaction) {
+                TImageRows(access, image->Data()).AddBirthDate(patient.id);
+                transaction.Commit();
+            });
+    }
 }
 
 void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const

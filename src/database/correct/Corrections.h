@@ -38,6 +38,10 @@ struct TCorrection
     void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
     // Moves the study to the patient whom one of its images names, which was corrected elsewhere.
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
+    // Former versions have one row for all patients of one name without an ID. Studies whose images have
+    // another date of birth than the row get one of their own: all of the patient's, or only that of new
+    // images. No file changes. To be called before something is written of the patient.
+    void PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy = {}) const;
     // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
@@ -46,6 +50,7 @@ private:
     void Run(const Task& task) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
+    void MoveRows(int study, const std::function<int(const IConnection&)>& findTarget) const;
     void EndIfStopped() const;
     void BeginToSave() const;
 };

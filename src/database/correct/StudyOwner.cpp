@@ -144,16 +144,22 @@ std::optional<MovedStudy> FindMovedStudy(
     return former;
 }
 
+std::unique_ptr<TDicomObject> ReadSample(
+    int studyDBID, const ImageDatabase& database, const IConnection& connection)
+{
+    const std::vector<int> sample = FindIds(connection,
+        "SELECT FIRST 1 id FROM dicinstance WHERE dicserid = (SELECT MIN(id) FROM dicseries WHERE dicstudid = "
+        ":study) ORDER BY dicserid DESC, fileext DESC",
+        studyDBID);
+    return sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
+}
+
 AttributeValues FindMissingCorrections(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
     // Most images say what their study's row says: no file is read for them.
     if (TImageRows(connection, image).IsStudyAsInImage(studyDBID))
         return {};
-    const std::vector<int> sample = FindIds(connection,
-        "SELECT FIRST 1 id FROM dicinstance WHERE dicserid = (SELECT MIN(id) FROM dicseries WHERE dicstudid = "
-        ":study) ORDER BY dicserid DESC, fileext DESC",
-        studyDBID);
-    const auto stored = sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
+    const auto stored = ReadSample(studyDBID, database, connection);
     return stored ? FindMissingCorrections(stored->Data(), image) : AttributeValues();
 }

@@ -27,6 +27,10 @@ struct MovedStudy
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
+// One of the study's images. Nothing when it has none, or it can't be read or is only on a disc.
+std::unique_ptr<TDicomObject> ReadSample(
+    int studyDBID, const ImageDatabase& database, const IConnection& connection);
+
 // What an arriving image of the study lacks of corrections that were made here.
 AttributeValues FindMissingCorrections(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);

@@ -2,6 +2,7 @@
 
 #include "database/correct/FileExchange.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/texts/DisplayText.h"
 
 namespace {
 
@@ -30,6 +31,8 @@ TImageKeys ReadKeys(const TDataset& identifiers)
     if (identifiers.Find(tag::PatientName) || identifiers.Find(tag::PatientID))
         keys.patient = PatientIdentity{
             .id = identifiers.GetString(tag::PatientID), .name = identifiers.GetString(tag::PatientName)};
+    if (identifiers.Find(tag::PatientBirthDate))
+        keys.birthDate = DateOfDicomText(identifiers.GetString(tag::PatientBirthDate));
     return keys;
 }
 

@@ -188,12 +188,13 @@ bool HasRowOfFile(const IConnection& connection, const QString& stem, int number
 
 ImagePlace TImageRows::FindOrAddPlace(const QString& stem, const StemCheck& isInUse) const
 {
-    if (const auto found = FindPlace())
+    if (const auto found = FindPlace()) {
+        AddBirthDate(found->patient);
         return *found;
+    }
 
     ImagePlace place;
-    place.patient = FindOrAddPatient();
-    place.study = FindOrAddStudy(place.patient);
+    std::tie(place.patient, place.study) = FindOrAddStudy();
     place.series = Add("dicseries", {{"dicpatid", place.patient}, {"dicstudid", place.study}});
     place.stem = stem.isEmpty() || HasStem(stem) ? NewSeriesStem(place.series, isInUse) : stem;
     TSqlQuery update(m_connection,
@@ -246,15 +247,54 @@ int TImageRows::FindOrAddPatient() const
 {
     const TSqlFilter filter = PatientFilter();
     TSqlQuery query(m_connection,
-        QStringLiteral("SELECT FIRST 1 pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
-    return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : Add("dicpat", {});
+        QStringLiteral("SELECT pat.id, pat.tag00100030") + JoinedTables(ImageLevel::Patient)
+            + filter.Where());
+    filter.BindTo(query).Exec();
+    const ImagedPatient patient = GetPatient();
+    std::pair found{false, -1}; // whether it has the same date of birth, and its id: the latest one counts
+    while (query.Next()) {
+        const ImagedPatient known{patient.identity, DateToDicomDate(query.GetDateTime(1).date())};
+        if (IsSamePatient(known, patient))
+            found = std::max(found, std::pair(known.birthDate == patient.birthDate, query.GetInt(0)));
+    }
+    if (found.second < 0)
+        return Add("dicpat", {});
+    AddBirthDate(found.second);
+    return found.second;
 }
 
-int TImageRows::FindOrAddStudy(int patient) const
+ImagedPatient TImageRows::GetPatient() const
 {
-    TSqlQuery query(m_connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
-    query.Bind("patient", patient).Bind("uid", m_image.GetString(tag::StudyInstanceUID));
-    return query.ExecFirst() ? query.GetInt(0) : Add("dicstud", {{"dicpatid", patient}});
+    ImagedPatient patient = PatientOf(m_image);
+    patient.birthDate = DateToDicomDate(Converted(patient.birthDate, DateValue).toDateTime().date());
+    return patient;
+}
+
+// From then on it tells him from others of his name without an ID.
+void TImageRows::AddBirthDate(int patient) const
+{
+    const ImagedPatient imaged = GetPatient();
+    if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
+        return;
+    TSqlQuery(
+        m_connection, "UPDATE dicpat SET tag00100030 = :birthdate WHERE id = :id AND tag00100030 IS NULL")
+        .Bind("birthdate", DicomDateToDate(imaged.birthDate))
+        .Bind("id", patient)
+        .Exec();
+}
+
+// A study stays together, also when one of its images lacks the date of birth.
+std::pair<int, int> TImageRows::FindOrAddStudy() const
+{
+    if (const auto study = FindStudy()) {
+        TSqlQuery query(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
+        query.Bind("id", *study).ExecFirst();
+        const int patient = query.GetInt(0);
+        AddBirthDate(patient);
+        return {patient, *study};
+    }
+    const int patient = FindOrAddPatient();
+    return {patient, Add("dicstud", {{"dicpatid", patient}})};
 }
 
 bool TImageRows::HasStem(const QString& stem) const

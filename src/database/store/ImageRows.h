@@ -2,6 +2,7 @@
 
 #include "database/connection/SqlFilter.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/identity/ImagedPatient.h"
 
 #include <QHash>
 
@@ -30,7 +31,7 @@ struct ImageRow
 };
 
 // The rows of one image in the image database: those above it are found, or added when they are missing. Rows
-// that are there stay as they are.
+// that are there stay as they are, but for a missing date of birth that tells patients without an ID apart.
 class TImageRows
 {
 public:
@@ -46,8 +47,12 @@ public:
     ImagePlace FindOrAddPlace(const QString& stem = {}, const StemCheck& isInUse = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
-    // The row of the patient whom the image names.
+    // Whom the image names, with his date of birth as rows have it.
+    ImagedPatient GetPatient() const;
+    // His row. Patients of one name without an ID have one for each date of birth.
     int FindOrAddPatient() const;
+    // Does nothing where his row has one, or he has an ID.
+    void AddBirthDate(int patient) const;
     // The row of his study; nothing when it isn't there.
     std::optional<int> FindStudy() const;
     // Whether the rows of the study and its patient say the same as the image. Not asked are his name and ID,
@@ -59,8 +64,8 @@ public:
 private:
     TSqlFilter PatientFilter() const;
     void AddSeries(TSqlFilter& filter) const;
-    TSqlFilter SeriesFilter() const; // with its patient and study
-    int FindOrAddStudy(int patient) const;
+    TSqlFilter SeriesFilter() const;            // with its patient and study
+    std::pair<int, int> FindOrAddStudy() const; // with its patient, who comes first
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;

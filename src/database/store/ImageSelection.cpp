@@ -37,6 +37,10 @@ TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
             filter.Add(QLatin1String(columns[i]) + QStringLiteral(" = %1"), uids[i]);
     if (keys.patient)
         AddPatient(filter, *keys.patient);
+    if (level == ImageLevel::Patient && keys.birthDate && keys.patient->id.trimmed().isEmpty())
+        filter.Add(QStringLiteral("pat.tag00100030 IS NOT DISTINCT FROM %1"),
+            keys.birthDate->isValid() ? QVariant(QDateTime(*keys.birthDate, QTime(0, 0), Qt::UTC))
+                                      : QVariant());
     return filter;
 }
 

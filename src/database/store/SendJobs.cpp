@@ -83,6 +83,21 @@ int AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::
     return jobs.BindTo(update.Bind("ids", ids).Bind("more", int(JobNews::More))).Exec();
 }
 
+std::vector<TImageKeys> KeysForJobs(const TImageKeys& keys, const IConnection& connection)
+{
+    if (LevelOf(keys) != ImageLevel::Patient || !keys.GetPatientID().trimmed().isEmpty())
+        return {keys};
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT DISTINCT stud.tag0020000D") + JoinedTables(ImageLevel::Image)
+            + filter.Where());
+    filter.BindTo(query).Exec();
+    std::vector<TImageKeys> studies;
+    while (query.Next())
+        studies.push_back({.patient = keys.patient, .studyInstanceUID = query.GetText(0)});
+    return studies.empty() ? std::vector{keys} : studies;
+}
+
 QSet<QString> FindWaitingStudies(const IConnection& connection)
 {
     QSet<QString> studies;

@@ -28,6 +28,10 @@ enum class JobNews
 // before they end. Whatever else they have sent stays so. Answers how many jobs there are.
 int AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::vector<int>& images);
 
+// How jobs name the images. They know no date of birth: for a patient without an ID, whose name others may
+// have, these are his studies.
+std::vector<TImageKeys> KeysForJobs(const TImageKeys& keys, const IConnection& connection);
+
 // Study Instance UIDs of which images wait to be sent, or for a routing rule: they need their files.
 QSet<QString> FindWaitingStudies(const IConnection& connection);
 

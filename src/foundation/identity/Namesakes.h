@@ -9,7 +9,8 @@ struct PatientIdentity;
 int RememberPatient(const ImagedPatient& patient, int studyKey);
 
 // For a study whose first image is made here: it stays with the patient whose key FindPatientKey gives now.
-// The image may get the date of birth of another one, since the database has one for all of that name.
+// The image may get the date of birth of another one, where a former version has kept one for all of that
+// name.
 void KeepPatientKey(const PatientIdentity& patient, int studyKey);
 
 // The key of the patient of a study. Before an image of it was seen, ID and name alone decide. Any thread.

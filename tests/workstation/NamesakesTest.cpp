@@ -1,0 +1,242 @@
+// Patients of one name who have no ID, as animals often have none, and the unknown ones of an emergency room.
+// What is done with one of them leaves the other alone.
+
+#include "acquisition/run/ScanOrder.h"
+#include "browser/rows/Columns.h"
+#include "browser/rows/StudyRows.h"
+#include "browser/sources/DatabaseSource.h"
+#include "database/StoreFixture.h"
+#include "database/correct/Corrections.h"
+#include "database/store/SendJobs.h"
+#include "foundation/dicom/DicomObject.h"
+#include "frame/config/viewer/GUIGeneralConfig.h"
+#include "support/ScopedService.h"
+#include "support/WaitFor.h"
+
+namespace {
+
+const PatientIdentity kRex{.id = "", .name = "Smith^Rex"};
+
+class NamesakesWithoutID : public StoreFixture
+{
+protected:
+    NamesakesWithoutID() { GUIConfig().SuppressDeleteConfimDialog = true; }
+    ~NamesakesWithoutID() override { GUIConfig().SuppressDeleteConfimDialog = false; }
+
+    // Study 1 is of the one born in 2015, and study 2 of the other, whose second series lacks the date.
+    void StoreBoth()
+    {
+        const auto store = [this](const char* study, const char* series, const char* birthDate) {
+            Store({.patientName = kRex.name,
+                .patientID = kRex.id,
+                .study = study,
+                .series = series,
+                .instance = QString(series) + ".1",
+                .others = {{tag::PatientBirthDate, birthDate}}});
+        };
+        store("1", "1.1", "20150101");
+        store("2", "2.1", "20180101");
+        store("2", "2.2", "");
+    }
+
+    // As former versions did.
+    void JoinRows()
+    {
+        for (const char* table : {"dicstud", "dicseries", "dicinstance"})
+            TSqlQuery(GetConnection(),
+                QStringLiteral("UPDATE %1 SET dicpatid = (SELECT MIN(id) FROM dicpat)").arg(table))
+                .Exec();
+        TSqlQuery(GetConnection(), "DELETE FROM dicpat WHERE id > (SELECT MIN(id) FROM dicpat)").Exec();
+    }
+
+    // As a former version files a late series of a study: under the first one of that name.
+    void PartSecondStudy()
+    {
+        TSqlQuery part(GetConnection(),
+            "INSERT INTO dicstud (dicpatid, tag0020000D) SELECT MIN(id), '2' FROM dicpat RETURNING id");
+        ASSERT_TRUE(part.ExecFirst());
+        for (const char* condition : {"dicseries SET dicstudid = :id WHERE tag0020000E = '2.2'",
+                 "dicinstance SET dicstudid = :id WHERE tag00080018 = '2.2.1'"})
+            TSqlQuery(GetConnection(), QStringLiteral("UPDATE ") + condition)
+                .Bind("id", part.GetInt(0))
+                .Exec();
+    }
+
+    // "1: Smith^Rex 2015 (20150101)": each series with the patient of its row and the date in its file.
+    QString Stored() const
+    {
+        QStringList series;
+        for (const FoundImage& image : FindImages(TSqlFilter())) {
+            TDBPatient patient;
+            patient.LoadByID(image.record.patientDBID);
+            TDicomObject file;
+            file.LoadFromFile(ExpectedPath(image.file));
+            series << QStringLiteral("%1: %2%3 %4 (%5)")
+                          .arg(image.record.seriesInstanceUID, patient.patientName, patient.patientID,
+                              patient.birthDate.toString("yyyy"),
+                              file.Data().GetString(tag::PatientBirthDate));
+        }
+        series.sort();
+        return series.join(", ");
+    }
+
+    // The list with patients as its top rows. The user may have taken the dates out of it.
+    void List()
+    {
+        BrowserLayout layout{.viewKind = vkPatientView, .headers = DatabaseColumns()};
+        std::erase_if(layout.headers[PatientHeader],
+            [](const TTagItem& column) { return column.tag == tag::PatientBirthDate; });
+        m_rows.SetLayout(layout);
+        m_rows.SetSource(std::make_shared<TDicomDBSource>());
+        m_rows.Query({});
+        ASSERT_TRUE(WaitFor([this] { return !m_rows.IsSearching(); }));
+        for (int i = 0; i < m_rows.GetTopRowCount(); ++i)
+            m_rows.FindChildren(m_rows.index(i, 0));
+        ASSERT_TRUE(WaitFor([this] { return !m_rows.IsSearching(); }));
+    }
+    // The row of the patient below whom the study is listed, and no other.
+    TStudyRows::Choice RowOf(const QString& study)
+    {
+        for (int i = 0; i < m_rows.GetTopRowCount(); ++i) {
+            TQuerySet* const row = m_rows.GetRow(m_rows.index(i, 0));
+            if (row->children.size() == 1
+                && ValueOf(row->children.front()->items, tag::StudyInstanceUID) == study)
+                return {row};
+        }
+        throw Exception(QStringLiteral("Nobody has only study %1.").arg(study));
+    }
+
+    void Correct(const QString& study)
+    {
+        const TImageKeys keys{.patient = kRex, .studyInstanceUID = study};
+        TCorrection().PartNamesakes(FindPatient(keys));
+        const TDBPatient before = FindPatient(keys);
+        TDBPatient now = before;
+        now.patientID = "17";
+        now.birthDate = now.birthDate.addYears(1);
+        TCorrection().ChangePatient(before, now);
+    }
+
+    static QString BirthYearForScan(const QString& study)
+    {
+        const StudiesOfPatient found = FindStudies(kRex, {study});
+        const auto wanted = std::ranges::find(found.studies, study, &TDBStudy::studyInstanceUID);
+        if (wanted == found.studies.end())
+            return "nobody";
+        ScanOrder order{
+            .patient = found.patient, .study = *wanted, .database = found.database, .scanner = {}};
+        return WithoutNamesakes(order).patient.birthDate.toString("yyyy");
+    }
+
+    ScopedService<IDataBase> m_storeService{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
+    TStudyRows m_rows;
+};
+
+}
+
+TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
+{
+    const QString first = "1.1: Smith^Rex 2015 (20150101)";
+    const QString second = "2.1: Smith^Rex 2018 (20180101), 2.2: Smith^Rex 2018 ()";
+    const QString both = first + ", " + second;
+    const struct
+    {
+        const char* name;
+        std::function<QString()> act; // tells what it found
+        QString found;
+        QString stored;
+    } kCases[] = {
+        {"stored", [] { return QString(); }, "", both},
+        {"more of the first one",
+            [this] {
+                Store({.patientName = kRex.name,
+                    .patientID = "",
+                    .study = "3",
+                    .series = "3.1",
+                    .instance = "3.1.1",
+                    .others = {{tag::PatientBirthDate, "20150101"}}});
+                return QString::number(Count("dicpat"));
+            },
+            "2", both + ", 3.1: Smith^Rex 2015 (20150101)"},
+        {"listed and opened",
+            [this] {
+                List();
+                QStringList images;
+                const auto add = [&](const QString&, const QString&, const QString& image, const QString&) {
+                    images << image;
+                };
+                m_store.ForEachImage(TStudyRows::KeysOf(RowOf("1")), add);
+                return images.join(' ');
+            },
+            "1.1.1", both},
+        {"the first deleted",
+            [this] {
+                List();
+                m_rows.Delete({RowOf("1")});
+                return QString::number(m_rows.GetTopRowCount());
+            },
+            "1", second},
+        {"the second sent",
+            [this] {
+                List();
+                QStringList studies;
+                for (const TImageKeys& keys : KeysForJobs(TStudyRows::KeysOf(RowOf("2")), GetConnection()))
+                    studies << keys.studyInstanceUID;
+                return studies.join(' ');
+            },
+            "2", both},
+        {"the first corrected",
+            [this] {
+                Correct("1");
+                return QString();
+            },
+            "", "1.1: Smith^Rex17 2016 (20160101), " + second},
+        {"the second corrected",
+            [this] {
+                Correct("2");
+                return QString();
+            },
+            "", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
+        {"the first corrected, stored by a former version",
+            [this] {
+                JoinRows();
+                Correct("1");
+                return QString();
+            },
+            "", "1.1: Smith^Rex17 2016 (20160101), " + second},
+        {"the second corrected, stored by a former version",
+            [this] {
+                JoinRows();
+                Correct("2");
+                return QString();
+            },
+            "", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
+        {"the second corrected, while a former version has stored a part of the study",
+            [this] {
+                PartSecondStudy();
+                Correct("2");
+                return QString::number(Count("dicstud"));
+            },
+            "2", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
+        {"scanned for", [] { return BirthYearForScan("1") + BirthYearForScan("2"); }, "20152018", both},
+        {"scanned for, stored by a former version",
+            [this] {
+                JoinRows();
+                return BirthYearForScan("2") + BirthYearForScan("1");
+            },
+            "20182015", both},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        StoreBoth();
+        try {
+            EXPECT_EQ(c.act().toStdString(), c.found.toStdString());
+        } catch (const Exception& error) {
+            ADD_FAILURE() << error.what();
+        }
+        EXPECT_EQ(Stored().toStdString(), c.stored.toStdString());
+        for (const char* study : {"1", "2", "3"})
+            m_store.DeleteStudy({.studyInstanceUID = study}, false);
+        ASSERT_EQ(Count("dicpat"), 0);
+    }
+}
