@@ -308,6 +308,43 @@ TEST_F(DatabaseSource, PatientsWhoShareAStudyStayWhenTheOtherIsDeleted)
     GetLoadActions().Clear();
 }
 
+TEST_F(DatabaseSource, OthersWithoutIDStillComeWhenOneIsDeleted)
+{
+    TestImage other = kJohn;
+    other.study = "3";
+    other.series = "3.1";
+    other.instance = "3.1.1";
+    other.others = {{tag::PatientBirthDate, "20180101"}};
+    TestImage john = kJohn;
+    john.others = {{tag::PatientBirthDate, "20150101"}};
+    for (const TestImage& image : {john, other})
+        Store(image);
+    const auto loading = TLoadAction::CreateForFiles({"more of both"});
+    GetLoadActions().Add(loading);
+    const auto mayCome = [&](const TestImage& image) {
+        return !loading->Refuses(KeysOf(TDicomIdfrs::CreateForInstance(
+            image.patientID, image.patientName, image.study, image.series, "still to come")));
+    };
+    const MoveRequest patient{.viewKind = vkPatientView,
+        .keys = {{tag::PatientName, VR::PN, john.patientName}, {tag::PatientID, VR::LO, ""},
+            {tag::PatientBirthDate, VR::DA, "20180101"}}};
+    const auto node = std::make_shared<FakeSource>();
+    node->node = "ARCHIVE";
+    node->Hang();
+    const RetrievePtr retrieve = TRetrieves::Instance().Start(node,
+        {{.viewKind = vkPatientView,
+            .keys = {{tag::PatientName, VR::PN, "Roe^Rita"}, {tag::PatientID, VR::LO, ""}},
+            .target = MoveTarget::Database}});
+    EXPECT_EQ(m_source.Delete(patient, {}), DeleteResult::Deleted);
+    node->Release();
+    ASSERT_TRUE(WaitFor([] { return TRetrieves::Instance().GetLasting().empty(); }));
+    EXPECT_EQ(retrieve->GetRows()[0].state, msFinished);
+    EXPECT_TRUE(mayCome(john));
+    EXPECT_FALSE(mayCome(other));
+    EXPECT_EQ(StoredFiles().join(u' '), "I0000001.001");
+    GetLoadActions().Clear();
+}
+
 // Every workstation names its files alike.
 TEST_F(DatabaseSource, FilesThatAnotherWorkstationNamesAreLookedAtFirst)
 {

@@ -178,6 +178,14 @@ int DeleteStored(RowLevel level, const TImageKeys& keys)
     return count;
 }
 
+QSet<QString> StudiesOf(const std::vector<FoundImage>& images)
+{
+    QSet<QString> studies;
+    for (const FoundImage& image : images)
+        studies.insert(image.record.studyInstanceUID);
+    return studies;
+}
+
 // Ends retrieves of deleted images: else the rest of a study would still come, and look whole. Retrieves of
 // other images go on. False when there was none to end.
 bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& stored)
@@ -185,15 +193,16 @@ bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& st
     const std::optional<TDatabaseItem> shown = MultiDatabaseConfig().ImageDatabase;
     if (shown && *shown != MultiDatabaseConfig().GetStandardDatabase())
         return false; // retrieves bring their images to another database than this one
-    QSet<QString> studies{deleted.studyInstanceUID};
-    for (const FoundImage& image : stored)
-        studies.insert(image.record.studyInstanceUID);
+    const QSet<QString> studies = StudiesOf(stored) << deleted.studyInstanceUID;
     const auto isWithin = [](const QString& wanted, const QString& uid) {
         return wanted.isEmpty() || wanted == uid;
     };
     return TRetrieves::Instance().StopRows([&](const TImageKeys& retrieved) {
         if (retrieved.studyInstanceUID.isEmpty())
-            return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID();
+            return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID()
+                && (!deleted.GetPatientID().isEmpty()
+                    || IsSameOwner(retrieved.patient.value_or(PatientIdentity()),
+                        deleted.patient.value_or(PatientIdentity())));
         return studies.contains(retrieved.studyInstanceUID)
             && isWithin(deleted.seriesInstanceUID, retrieved.seriesInstanceUID)
             && isWithin(deleted.sopInstanceUID, retrieved.sopInstanceUID);
@@ -253,7 +262,13 @@ DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
     });
     if (count <= 0)
         return DeleteResult::Refused;
-    GetLoadActions().Refuse(NodeOf(keys)); // images of it that are still being loaded don't come any more
+    // Images of it that are still being loaded don't come any more. Only his studies tell a patient without
+    // an ID from others of his name.
+    TImageKeys part = keys;
+    for (const QString& study : StudiesOf(stored)) {
+        part.studyInstanceUID = study;
+        GetLoadActions().Refuse(NodeOf(part));
+    }
     if (container)
         for (const auto& image : findLoaded())
             container->RemoveInstance(image->GetIdentifiers());
