@@ -405,6 +405,28 @@ TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
     Clear();
 }
 
+TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
+{
+    for (const int year : {2015, 2018}) {
+        auto& [patient, study] = m_patients[QStringLiteral("Rex of %1").arg(year)];
+        patient.patientName = "Rex";
+        patient.birthDate = QDate(year, 1, 1);
+        study.studyInstanceUID = QStringLiteral("1.2.%1").arg(year);
+        study.studyDate = QDate(2027, 1, 10);
+        TCorrection().AddStudy(patient, study);
+    }
+    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.2018"}, Window());
+    ASSERT_TRUE(Ordered());
+    const TMessageAnswers user({Answer::Cancel});
+    SetLookedUp(TDicomIdfrs::CreateForStudy("", "Rex", "1.2.2018"));
+    const auto order = m_studies->AskOrder();
+    EXPECT_TRUE(order && order->patient.birthDate == QDate(2018, 1, 1));
+    SetLookedUp(TDicomIdfrs::CreateForStudy("", "Rex", "1.2.2015"));
+    EXPECT_FALSE(m_studies->AskOrder());
+    EXPECT_EQ(user.Texts().size(), 1);
+    Clear();
+}
+
 // The panel looks for the studies of a patient in the background.
 TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
 {

@@ -201,9 +201,16 @@ bool TStudyChooser::HasCurrentStudy() const
 
 bool TStudyChooser::IsSure(const ScanOrder& order) const
 {
+    if (GetDataContainer2().GetCurrentPatientKey() != m_patientKey || !HasCurrentStudy())
+        return false;
     const auto lookedUp = GetLookedUp();
-    return GetDataContainer2().GetCurrentPatientKey() == m_patientKey && HasCurrentStudy()
-        && (!lookedUp || lookedUp->GetPatientKey() == m_patientKey
+    if (!lookedUp)
+        return true;
+    // Only his studies tell a patient without an ID from others of his name.
+    const bool mayBeNamesake = order.patient.patientID.trimmed().isEmpty()
+        && m_studyList->findData(lookedUp->GetStudyInstanceUID()) < 0;
+    return !mayBeNamesake
+        && (lookedUp->GetPatientKey() == m_patientKey
             || lookedUp->GetPatient() == order.patient.GetIdentity());
 }
 
