@@ -428,9 +428,9 @@ TEST(Workstation, TheFirstFileBringsTheLayoutOfItsModality)
     StepList steps = WorkstationSteps(mainForm);
     steps.Start();
     ASSERT_EQ(Grid().GetSeriesAreaCount(), 4);
-    mainForm.TakeRequest(InstanceRequest::Open, {PydicomFile("CT_small.dcm")});
+    mainForm.TakeRequest(InstanceRequest::Open, {PydicomFile("reportsi.dcm"), PydicomFile("CT_small.dcm")});
     EXPECT_TRUE(WaitFor([] { return !Grid().GetSeriesArea(0)->GetViews().empty(); }));
-    EXPECT_EQ(Grid().GetSeriesAreaCount(), 2);
+    EXPECT_EQ(Grid().GetSeriesAreaCount(), 2) << "a report is no image to hang";
     GetLoadActions().Clear();
 }
 

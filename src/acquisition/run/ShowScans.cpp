@@ -112,7 +112,7 @@ void Load(const QString& file, int windowTag)
     for (int tries = 0; tries < kTries && !isThere; ++tries) {
         const auto action = TLoadAction::CreateForFiles({file});
         action->SetWindowTag(windowTag);
-        action->SetOnFirstItem(HangFirst);
+        action->SetOnFirstImage(HangFirst);
         const LoadItem item{.fileName = file,
             .action = action,
             .options = {OriginOfScan(file), DataItemOption::NoHangingProtocol}};

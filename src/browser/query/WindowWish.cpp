@@ -75,15 +75,15 @@ TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded
     m_wish->SetShowWhenLoaded(true);
     m_wish->SetReplaced(GetFormerPatients());
     // What was asked for before and hasn't come yet would stand among the new images, or push them aside.
-    m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded](const IDataItem& first) {
+    m_wish->SetOnFirstItem([wish = m_wish.get(), closesLoaded](const IDataItem&) {
         if (closesLoaded) {
             GetLoadActions().DropOlder(*wish);
             CloseFormerPatients(*RequireService<IDataContainer2>("IDataContainer2"), wish, HasOwnChanges);
         } else {
             LeaveFormerRequests(wish->GetWindowTag(), wish);
         }
-        HangFirst(first);
     });
+    m_wish->SetOnFirstImage(HangFirst);
     GetLoadActions().Add(m_wish);
 }
 
@@ -153,6 +153,7 @@ void TWindowWish::Open(const TStudyTree& studies)
     if (!hasTurned && (!MayCloseLoaded() || !IsAlive()))
         return;
     m_isOnScreen = true;
+    m_wish->SetOnFirstImage({});      // the studies bring a layout of their own
     GetLoadActions().Remove(m_wish);  // the requests for its series take its place
     m_wish->SetShowWhenLoaded(false); // the first image of the series shows the window
     if (hasTurned) {

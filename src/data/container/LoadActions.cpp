@@ -87,6 +87,17 @@ bool TLoadAction::Refuses(const NodeKeys& image) const
     return std::ranges::any_of(m_refused, [&](const NodeKeys& closed) { return IsPartOf(image, closed); });
 }
 
+void TLoadAction::TellFirstItem(const IDataItem& item)
+{
+    Wish().m_hasBegun = true;
+    if (const ItemEvent event = std::exchange(Wish().m_onFirstItem, {}))
+        event(item);
+    if (!dynamic_cast<const IImageItem*>(&item))
+        return;
+    if (const ItemEvent event = std::exchange(Wish().m_onFirstImage, {}))
+        event(item);
+}
+
 void TLoadAction::SetOnEnd(EndEvent event)
 {
     const std::lock_guard lock(m_mutex);

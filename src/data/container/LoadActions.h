@@ -85,12 +85,9 @@ public:
     // Main thread: called once, before the first item gets its place in the tree and on the screen.
     using ItemEvent = std::function<void(const IDataItem& first)>;
     void SetOnFirstItem(ItemEvent event) { Wish().m_onFirstItem = std::move(event); }
-    void TellFirstItem(const IDataItem& item)
-    {
-        Wish().m_hasBegun = true;
-        if (const ItemEvent event = std::exchange(Wish().m_onFirstItem, {}))
-            event(item);
-    }
+    // The same for the first image: reports may come before it.
+    void SetOnFirstImage(ItemEvent event) { Wish().m_onFirstImage = std::move(event); }
+    void TellFirstItem(const IDataItem& item);
     // Whether the user has clicked on an image, or paged through some, since the first item came. Main
     // thread.
     bool HasUserTurned() const { return Wish().m_hasUserTurned; }
@@ -102,6 +99,7 @@ public:
         Wish().m_isLeft = true;
         SetShowWhenLoaded(false);
         SetOnFirstItem({});
+        SetOnFirstImage({});
     }
     bool IsLeft() const { return Wish().m_isLeft; }
     // The event is called once, when nothing more will come, with all that couldn't be loaded. Any thread.
@@ -147,6 +145,7 @@ private:
     std::atomic<int> m_windowTag = -1;
     std::optional<std::set<int>> m_replaced;
     ItemEvent m_onFirstItem; // set before anything is loaded
+    ItemEvent m_onFirstImage;
     bool m_hasBegun = false;
     bool m_hasUserTurned = false;
     bool m_isLeft = false;

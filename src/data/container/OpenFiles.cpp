@@ -34,7 +34,7 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window,
         return;
     const auto action = TLoadAction::CreateForFiles(present);
     action->SetShowWhenLoaded(true);
-    action->SetOnFirstItem(prepare);
+    action->SetOnFirstImage(prepare);
     if (window)
         action->SetWindowTag(window->GetWindowTag());
     LeaveFormerRequests(action->GetWindowTag());

@@ -27,7 +27,7 @@ void NewDataLoaded(
 void LoadAllSeries(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
-// Called for the first item of a request for files, before it gets its place: they come to an empty window in
+// Called for the first image of a request for files, before it gets its place: they come to an empty window in
 // the layout of their modality.
 void HangFirst(const IDataItem& first);
 
