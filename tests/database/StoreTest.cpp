@@ -3,6 +3,7 @@
 #include "database/StoreFixture.h"
 #include "database/store/DeletedFiles.h"
 #include "database/store/ImageSelection.h"
+#include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -154,6 +155,28 @@ TEST_F(Storing, WhatIsImportedWhileItIsBeingDeletedIsThereOrNot)
         }
     }
     EXPECT_EQ(QFile::exists(file), Count("dicinstance") == 1);
+}
+
+TEST_F(Storing, OthersStoreWhileImagesAreDeletedFromASlowShare)
+{
+    std::vector<TOnlineArchive> archives; // to look into all of them takes its time
+    for (int i = 0; i < 500; ++i)
+        archives.push_back({QString::number(i), m_folder.filePath(QStringLiteral("%1/").arg(i))});
+    OnlineArchiveConfig().Archives = archives;
+    const auto tidy = qScopeGuard([] { OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>(); });
+    std::vector<DeletedImage> deleted(150, {"I0000001", 1, "1.9"});
+    NoteDeletedFiles(GetConnection(), deleted);
+    std::atomic<bool> isDone = false;
+    const std::jthread deletion([&] {
+        RemoveDeletedFiles(GetCurrentDatabase());
+        isDone = true;
+    });
+    int turns = 0;
+    for (; !isDone; ++turns) {
+        const TStoreAccess access(m_file);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_GT(turns, 5) << "incoming images wait long";
 }
 
 TEST_F(Storing, ValuesReachTheirColumnsWhateverAnImageHolds)

@@ -106,20 +106,25 @@ std::set<int> FindNumbers(const QString& stem, const IConnection& connection)
     return numbers;
 }
 
-// Answers those whose files are nowhere to be seen. The user may bring others back, by importing the folder
-// in which they still lie: that must not happen between the look at the rows and the removal.
-std::vector<DeletedImage> RemoveImages(std::span<const DeletedImage> images, const ImageDatabase& database)
+// Takes the first images off the list, and answers those whose files are nowhere to be seen. The user may
+// bring others back, by importing the folder in which they still lie: that must not happen between the look
+// at the rows and the removal. Other programs can't store meanwhile, and a share may be slow: so it ends
+// soon.
+std::vector<DeletedImage> RemoveSome(std::span<const DeletedImage>& images, const ImageDatabase& database)
 {
     const TStoreAccess access(database.file);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
     std::map<QString, std::set<int>> stored; // the numbers that rows name, by series
     std::vector<DeletedImage> unseen;
-    for (const DeletedImage& image : images) {
+    do {
+        const DeletedImage& image = images.front();
+        images = images.subspan(1);
         const auto [series, isNew] = stored.try_emplace(image.stem);
         if (isNew)
             series->second = FindNumbers(image.stem, access.GetConnection());
         if (!series->second.contains(image.number) && !RemoveFilesOf(image, database))
             unseen.push_back(image);
-    }
+    } while (!images.empty() && std::chrono::steady_clock::now() < end);
     return unseen;
 }
 
@@ -147,7 +152,6 @@ void NoteDeletedFiles(const IConnection& connection, const std::vector<DeletedIm
 
 void RemoveDeletedFiles(const ImageDatabase& database, const std::stop_token& stop)
 try {
-    constexpr std::size_t kImagesAtOnce = 200; // other programs wait while these are removed
     const auto noted = FindNoted(database.file);
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
@@ -159,9 +163,7 @@ try {
         for (std::span rest(deletion.images); !rest.empty();) {
             if (stop.stop_requested())
                 return;
-            const auto images = rest.first(std::min(rest.size(), kImagesAtOnce));
-            rest = rest.subspan(images.size());
-            std::ranges::move(RemoveImages(images, database), std::back_inserter(left));
+            std::ranges::move(RemoveSome(rest, database), std::back_inserter(left));
             std::this_thread::sleep_for(std::chrono::milliseconds(1)); // lets other programs have their turn
         }
         std::set<QString> series;
