@@ -355,6 +355,23 @@ TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
     }
 }
 
+// An account may not create it, or a backup of a former version was put back while the program runs.
+TEST_F(Correcting, OnlyImagesOnDiscsNeedTheTableOfFormerOwners)
+{
+    Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
+    Store({});
+    TSqlQuery(GetConnection(), "DROP TABLE formerowner").Exec();
+    TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Roe"));
+    EXPECT_EQ(ValueIn(Store({.instance = "1"}), tag::PatientName), "Roe");
+    Store({.patientName = "Poe", .patientID = "5", .series = "2", .instance = "2"});
+    TDBStudy part;
+    part.LoadByStudyInstanceUID("1.2.3", {}, {{"5", "Poe"}});
+    TCorrection().MoveStudy(part, PatientNamed("Roe"));
+    EXPECT_EQ(Count("dicstud"), 2);
+    m_store.DeletePatient({.patient = {{"9", "Roe"}}}, true);
+    EXPECT_EQ(Count("dicpat"), 0);
+}
+
 TEST_F(Correcting, WhatIsStoppedChangesNothingUntilItIsSaved)
 {
     Store({});

@@ -411,6 +411,12 @@ bool IsReadOnly(const IConnection& connection)
     return query.ExecFirst() && query.GetInt(0) != 0;
 }
 
+bool HasTable(const IConnection& connection, const char* name)
+{
+    TSqlQuery query(connection, "SELECT 1 FROM rdb$relations WHERE rdb$relation_name = :name");
+    return query.Bind("name", QString::fromLatin1(name).toUpper()).ExecFirst();
+}
+
 void EnsureSchema(const IConnection& connection)
 {
     if (IsReadOnly(connection))

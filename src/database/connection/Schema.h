@@ -46,6 +46,10 @@ std::optional<DicomTag> ParseTagColumnName(const QString& text);
 // Of a disc, for example.
 bool IsReadOnly(const IConnection& connection);
 
+// A table that other versions don't need may be missing: an account may not create tables, and a backup may
+// be put back while the program runs. Named in small letters.
+bool HasTable(const IConnection& connection, const char* name);
+
 // Adds the tables, columns and indexes that the database lacks. Leaves a read-only database as it is.
 void EnsureSchema(const IConnection& connection);
 // The same, at the first connection of the process to that database.

@@ -1,6 +1,7 @@
 #include "database/correct/StudyJoin.h"
 
 #include "database/DatabaseTexts.h"
+#include "database/connection/Schema.h"
 #include "database/correct/FileExchange.h"
 #include "database/store/Companions.h"
 #include "database/store/ImageRows.h"
@@ -100,10 +101,11 @@ void TStudyJoin::Run(const IConnection& connection, int study, int target)
         .Bind("patient", patient)
         .Bind("study", study)
         .Exec();
-    TSqlQuery(connection, "UPDATE formerowner SET dicstudid = :target WHERE dicstudid = :study")
-        .Bind("target", target)
-        .Bind("study", study)
-        .Exec();
+    if (HasTable(connection, "formerowner"))
+        TSqlQuery(connection, "UPDATE formerowner SET dicstudid = :target WHERE dicstudid = :study")
+            .Bind("target", target)
+            .Bind("study", study)
+            .Exec();
     TSqlQuery(connection, "DELETE FROM dicstud WHERE id = :id").Bind("id", study).Exec();
 
     std::set<QString> folders;

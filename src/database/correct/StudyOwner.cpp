@@ -64,8 +64,8 @@ bool FindHeader(int study, const ImageDatabase& database, const IConnection& con
 
 bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
 {
-    if (IsReadOnly(connection))
-        return false; // nobody has corrected it, and an older one lacks the table
+    if (!HasTable(connection, "formerowner"))
+        return false;
     TSqlQuery query(connection, "SELECT patientid, patientname FROM formerowner WHERE dicstudid = :study");
     query.Bind("study", study).Exec();
     while (query.Next())
@@ -109,6 +109,8 @@ std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, co
 
 void NoteFormerOwner(const TSqlFilter& images, const PatientIdentity& former, const IConnection& connection)
 {
+    if (!HasTable(connection, "formerowner"))
+        return;
     TSqlFilter onDiscs = images;
     onDiscs.Add(QStringLiteral("inst.archivestatus >= 80"));
     TSqlQuery insert(connection,

@@ -1,5 +1,6 @@
 #include "database/store/ImageDelete.h"
 
+#include "database/connection/Schema.h"
 #include "database/store/DeletedFiles.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
@@ -80,9 +81,11 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
         rows += RunFor(connection, "DELETE FROM dicinstance WHERE dicserid = :id", series);
         rows += RunFor(connection, "DELETE FROM dicseries WHERE id = :id", series);
     }
+    const bool hasFormerOwners = !studies.empty() && HasTable(connection, "formerowner");
     for (const int study : studies) {
         rows += RunFor(connection, "DELETE FROM dicstud WHERE id = :id", study);
-        RunFor(connection, "DELETE FROM formerowner WHERE dicstudid = :id", study);
+        if (hasFormerOwners)
+            RunFor(connection, "DELETE FROM formerowner WHERE dicstudid = :id", study);
     }
     for (const int patient : patients)
         rows += RunFor(connection,
