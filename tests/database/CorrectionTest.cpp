@@ -4,6 +4,7 @@
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"
 #include "database/store/StoreAccess.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
@@ -353,6 +354,74 @@ TEST_F(Correcting, TwoPartsOfAStudyBecomeOne)
         TSqlQuery(GetConnection(), "DELETE FROM dicinstance WHERE archivestatus = 80").Exec();
         expectOne(4, "the others");
     }
+}
+
+// The worklist entry of Jones was used for Smith by mistake, so that his own examination has the same study
+// UID. The times are minutes from the correction, by the clock of the device.
+TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
+{
+    struct Times
+    {
+        std::optional<int> study;
+        std::optional<int> image;
+    };
+    const QDateTime now = QDateTime::currentDateTime();
+    const auto store = [&](const char* name, const char* series, const char* instance, const Times& times) {
+        TestImage image{.patientName = name, .patientID = name, .series = series, .instance = instance};
+        const auto add = [&](DicomTag date, DicomTag time, const std::optional<int>& minutes) {
+            if (!minutes)
+                return;
+            const QDateTime then = now.addSecs(60 * *minutes);
+            image.others.emplace_back(date, DateToDicomDate(then.date()));
+            image.others.emplace_back(time, TimeToDicomTime(then.time()));
+        };
+        add(tag::StudyDate, tag::StudyTime, times.study);
+        add(tag::AcquisitionDate, tag::AcquisitionTime, times.image);
+        return Store(image);
+    };
+    const struct
+    {
+        const char* name;
+        Times first;
+        Times late;
+        const char* owner;
+        const char* series = "2";
+    } cases[] = {
+        {"a series from before the correction", {-40, -38}, {-40, -10}, "Smith"},
+        {"a series that was made during the correction", {-40, -3}, {-40, 1}, "Smith"},
+        {"the device doesn't tell when the image was made", {-40, {}}, {-40, {}}, "Smith"},
+        {"its clock is an hour ahead", {20, 56}, {20, 59}, "Smith"},
+        {"his own examination", {-20, -18}, {10, 12}, "Jones"},
+        {"his own one, and the clock is an hour behind", {-80, -78}, {-50, -48}, "Jones"},
+        {"his own one, for which the device goes on with the study", {-20, -18}, {-20, 10}, "Jones"},
+        {"nothing tells", {}, {}, "Jones"},
+        {"nothing tells, but the series is known", {}, {}, "Smith", "1"},
+    };
+    const auto ownerOf = [](const QString& file) { return ValueIn(file, tag::PatientName).toStdString(); };
+    for (const auto& [name, first, late, owner, series] : cases) {
+        SCOPED_TRACE(name);
+        Store(
+            {.patientName = "Smith", .patientID = "Smith", .study = "8", .series = "8.1", .instance = "8.2"});
+        store("Jones", "1", "1.1", first);
+        TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Smith"));
+        EXPECT_EQ(ownerOf(store("Jones", series, "2.1", late)), owner);
+        EXPECT_EQ(ownerOf(store("Jones", "1", "1.2", first)), "Smith") << "whatever came in between";
+        for (const char* patient : {"Smith", "Jones"})
+            m_store.DeletePatient({.patient = {{patient, patient}}}, true);
+    }
+
+    // Another workstation has corrected it, and sends it when his own examination is here.
+    Store({.patientName = "Smith", .patientID = "Smith", .study = "8", .series = "8.1", .instance = "8.2"});
+    const QString moved = store("Jones", "1", "1.1", {-20, -18});
+    TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Smith"));
+    const QString sent = m_folder.filePath("sent.dcm");
+    ASSERT_TRUE(QFile::copy(moved, sent));
+    m_store.DeletePatient({.patient = {{"Smith", "Smith"}}}, true);
+    const QString own = store("Jones", "2", "2.1", {10, 12});
+    const auto other = m_store.OpenStore(m_file);
+    other->Store(sent);
+    EXPECT_EQ(ownerOf(own), "Jones");
+    EXPECT_EQ(ownerOf(other->GetResult().storagePath), "Smith");
 }
 
 // An account may not create it, or a backup of a former version was put back while the program runs.

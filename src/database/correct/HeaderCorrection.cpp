@@ -20,15 +20,22 @@ std::optional<qint64> SizeFromPixels(const TDicomObject& object)
         - static_cast<qint64>(object.GetFrames().front().ranges.front().offset);
 }
 
-// What corrections have noted of the values before them, the last one first.
-std::vector<const TDataset*> ReplacedValues(const TDataset& image)
+struct Replaced
 {
-    std::vector<const TDataset*> values;
+    const TDataset* values;
+    QString time; // of the correction
+};
+
+// What corrections have noted of the values before them, the last one first.
+std::vector<Replaced> ReplacedValues(const TDataset& image)
+{
+    std::vector<Replaced> values;
     const TSequence* notes = image.GetSequence(tag::OriginalAttributesSequence);
     for (int i = 0; notes && i < notes->GetCount(); ++i) {
         const TSequence* replaced = notes->GetItem(i).GetSequence(tag::ModifiedAttributesSequence);
         for (int item = 0; replaced && item < replaced->GetCount(); ++item)
-            values.push_back(&replaced->GetItem(item));
+            values.push_back(
+                {&replaced->GetItem(item), notes->GetItem(i).GetString(tag::AttributeModificationDateTime)});
     }
     std::ranges::reverse(values);
     return values;
@@ -42,20 +49,58 @@ int KeyOf(PatientIdentity patient)
     return GetIDService().GetPatientKey(patient);
 }
 
-// Keys of the patients whose image it has been, the present one first.
-std::vector<int> OwnersOf(const TDataset& image)
+bool HasReplaced(const std::vector<Replaced>& replaced, DicomTag tag, const QString& value)
+{
+    return std::ranges::any_of(replaced, [&](const Replaced& former) {
+        return former.values->Find(tag) && former.values->GetString(tag).trimmed() == value;
+    });
+}
+
+struct Owner
+{
+    int key;
+    QString until; // the time of the correction that gave the image to the next one
+};
+
+// The patients whose image it has been, the present one first.
+std::vector<Owner> OwnersOf(const TDataset& image)
 {
     PatientIdentity then{.id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
-    std::vector<int> owners{KeyOf(then)};
-    for (const TDataset* values : ReplacedValues(image)) {
+    std::vector<Owner> owners{{KeyOf(then), {}}};
+    for (const auto& [values, time] : ReplacedValues(image)) {
         if (values->Find(tag::PatientID))
             then.id = values->GetString(tag::PatientID);
         if (values->Find(tag::PatientName))
             then.name = values->GetString(tag::PatientName);
-        if (const int owner = KeyOf(then); owner != owners.back())
-            owners.push_back(owner);
+        if (const int owner = KeyOf(then); owner != owners.back().key)
+            owners.push_back({owner, time});
     }
     return owners;
+}
+
+bool HasOwner(const std::vector<Owner>& owners, int key)
+{
+    return std::ranges::find(owners, key, &Owner::key) != owners.end();
+}
+
+// By the clock of the device. Invalid when the image doesn't tell.
+QDateTime AcquisitionTime(const TDataset& image)
+{
+    constexpr std::pair<DicomTag, DicomTag> kTimes[] = {{tag::AcquisitionDate, tag::AcquisitionTime},
+        {tag::ContentDate, tag::ContentTime}, {tag::SeriesDate, tag::SeriesTime}};
+    const QString dateTime = image.GetString(tag::AcquisitionDateTime);
+    try {
+        if (!dateTime.isEmpty())
+            return DicomDateTimeToDateTime(dateTime);
+        for (const auto& [date, time] : kTimes)
+            if (const QString text = image.GetString(time); !text.isEmpty()) {
+                const QString day = image.GetString(date);
+                return {DicomDateToDate(day.isEmpty() ? image.GetString(tag::StudyDate) : day),
+                    DicomTimeToTime(text)};
+            }
+    } catch (const Exception&) {
+    }
+    return {};
 }
 
 }
@@ -72,18 +117,17 @@ bool HasOtherPatientNow(const TDataset& image)
 
 bool WasImageOf(const TDataset& image, const PatientIdentity& patient)
 {
-    const std::vector<int> owners = OwnersOf(image);
-    return std::ranges::find(owners, KeyOf(patient)) != owners.end();
+    return HasOwner(OwnersOf(image), KeyOf(patient));
 }
 
 Correction FindNewer(const TDataset& first, const TDataset& second)
 {
-    const std::vector<int> one = OwnersOf(first);
-    const std::vector<int> other = OwnersOf(second);
-    if (one.front() == other.front())
+    const std::vector<Owner> one = OwnersOf(first);
+    const std::vector<Owner> other = OwnersOf(second);
+    if (one.front().key == other.front().key)
         return Correction::None;
-    const bool isFirst = std::ranges::find(one, other.front()) != one.end();
-    const bool isSecond = std::ranges::find(other, one.front()) != other.end();
+    const bool isFirst = HasOwner(one, other.front().key);
+    const bool isSecond = HasOwner(other, one.front().key);
     if (isFirst && isSecond && one.size() != other.size()) // corrected, and back again
         return one.size() > other.size() ? Correction::First : Correction::Second;
     if (isFirst == isSecond)
@@ -91,19 +135,46 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
     return isFirst ? Correction::First : Correction::Second;
 }
 
+bool IsSameExamination(const TDataset& corrected, const TDataset& other)
+{
+    const std::vector<Replaced> replaced = ReplacedValues(corrected);
+    bool hasTime = false;
+    for (const DicomTag tag : {tag::StudyDate, tag::StudyTime}) {
+        const QString now = corrected.GetString(tag).trimmed();
+        const QString value = other.GetString(tag).trimmed();
+        hasTime = !now.isEmpty() && !value.isEmpty();
+        if (hasTime && value != now && !HasReplaced(replaced, tag, value))
+            return false;
+    }
+    const QDateTime acquired = AcquisitionTime(other);
+    if (!acquired.isValid())
+        return hasTime;
+    // Some devices go on with the former study, whose time all its images have. The next patient isn't there
+    // so soon; the clock of the device may be wrong, but is the same for both.
+    constexpr int kLongestPause = 5 * 60;
+    const QDateTime before = AcquisitionTime(corrected);
+    if (before.isValid() && std::abs(before.secsTo(acquired)) <= kLongestPause)
+        return true;
+    const std::vector<Owner> owners = OwnersOf(corrected);
+    const auto former = std::ranges::find(owners, OwnersOf(other).front().key, &Owner::key);
+    try {
+        return former != owners.end() && acquired <= DicomDateTimeToDateTime(former->until);
+    } catch (const Exception&) {
+        return false; // not every program notes when it was
+    }
+}
+
 AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& other)
 {
     // Other programs note what they change in an image, too, such as its UID.
     AttributeValues corrected = ValuesOf(TDBPatient());
     std::ranges::move(ValuesOf(TDBStudy()), std::back_inserter(corrected));
-    const std::vector<const TDataset*> replaced = ReplacedValues(stored);
+    const std::vector<Replaced> replaced = ReplacedValues(stored);
     AttributeValues changes;
     for (const DicomTag tag : corrected | std::views::transform(&AttributeValue::tag)) {
         const QString now = stored.GetString(tag).trimmed();
         const QString value = other.GetString(tag).trimmed();
-        const bool isFormer = std::ranges::any_of(replaced, [&](const TDataset* values) {
-            return values->Find(tag) && values->GetString(tag).trimmed() == value;
-        });
+        const bool isFormer = HasReplaced(replaced, tag, value);
         // What the user has added isn't noted. Each device has its own name.
         const bool isLacking = value.isEmpty() && !replaced.empty() && tag != tag::StationName;
         if ((isFormer || isLacking) && value != now)

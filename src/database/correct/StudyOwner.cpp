@@ -74,24 +74,36 @@ bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& 
     return false;
 }
 
-// Of a study that is stored under the patient, and an image that arrives under another one.
-Correction FindNewer(int study, const PatientIdentity& patient, const TDataset& image,
+struct StoredStudy
+{
+    int id;
+    int patient;
+    bool hasSeries; // that of the arriving image
+};
+
+// Of a study that is stored under the patient, and an image that arrives under another one. A series that
+// isn't there may be of another examination: unless something speaks for the same one, it stays with its
+// patient.
+Correction FindNewer(const StoredStudy& study, const PatientIdentity& patient, const TDataset& image,
     const ImageDatabase& database, const IConnection& connection)
 {
     Correction newer = Correction::Conflict;
-    FindHeader(study, database, connection, [&](const TDataset& header) {
+    FindHeader(study.id, database, connection, [&](const TDataset& header) {
         newer = ::FindNewer(header, image);
+        const bool isSecond = newer == Correction::Second;
+        if (!study.hasSeries && !IsSameExamination(isSecond ? image : header, isSecond ? header : image))
+            newer = Correction::Conflict;
         return newer != Correction::Conflict;
     });
     if (newer == Correction::None) // only the row was corrected
         return Correction::First;
-    if (newer != Correction::Conflict)
+    if (newer != Correction::Conflict || !study.hasSeries)
         return newer;
     if (WasImageOf(image, patient))
         return Correction::Second;
     const PatientIdentity given{
         .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
-    return IsNotedOwner(study, given, connection) ? Correction::First : newer;
+    return IsNotedOwner(study.id, given, connection) ? Correction::First : newer;
 }
 
 }
@@ -124,24 +136,32 @@ void NoteFormerOwner(const TSqlFilter& images, const PatientIdentity& former, co
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
-    if (TImageRows(connection, image).FindStudy())
-        return {};
-    constexpr int kMost = 20;                 // the latest ones: some devices give all studies the same UID
-    std::vector<std::pair<int, int>> studies; // with their patients
-    TSqlQuery query(connection, "SELECT id, dicpatid FROM dicstud WHERE tag0020000D = :uid");
-    query.Bind("uid", image.GetString(tag::StudyInstanceUID)).Exec();
+    constexpr int kMost = 20; // the latest ones: some devices give all studies the same UID
+    std::vector<StoredStudy> studies;
+    TSqlQuery query(connection,
+        "SELECT id, dicpatid, (SELECT COUNT(*) FROM dicseries WHERE dicstudid = dicstud.id AND tag0020000E = "
+        ":series) FROM dicstud WHERE tag0020000D = :uid");
+    query.Bind("series", image.GetString(tag::SeriesInstanceUID))
+        .Bind("uid", image.GetString(tag::StudyInstanceUID))
+        .Exec();
     while (query.Next())
-        studies.emplace_back(query.GetInt(0), query.GetInt(1));
-    std::ranges::sort(studies, std::greater());
+        studies.push_back({query.GetInt(0), query.GetInt(1), query.GetInt(2) > 0});
+    // His own study has the same UID when another examination was corrected. Only a series that went away
+    // with that one still goes there.
+    const bool hasOwn = TImageRows(connection, image).FindStudy().has_value();
+    if (hasOwn)
+        std::erase_if(studies, [](const StoredStudy& study) { return !study.hasSeries; });
+    std::ranges::sort(studies, std::greater(),
+        [](const StoredStudy& study) { return std::pair(study.hasSeries, study.id); });
     std::optional<MovedStudy> former;
-    for (const auto& [study, owner] : studies | std::views::take(kMost)) {
+    for (const StoredStudy& study : studies | std::views::take(kMost)) {
         TDBPatient patient;
-        patient.LoadByID(owner, connection);
+        patient.LoadByID(study.patient, connection);
         const Correction newer = FindNewer(study, patient.GetIdentity(), image, database, connection);
         if (newer == Correction::First)
-            return MovedStudy{study, patient, newer};
-        if (newer == Correction::Second && !former)
-            former = MovedStudy{study, patient, newer};
+            return MovedStudy{study.id, patient, newer};
+        if (newer == Correction::Second && !former && !hasOwn)
+            former = MovedStudy{study.id, patient, newer};
     }
     return former;
 }

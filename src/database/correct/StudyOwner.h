@@ -23,7 +23,8 @@ struct MovedStudy
     TDBPatient patient;
     Correction newer; // the stored study is the first, the image the second
 };
-// Nothing when the study is there as the image says, or isn't there at all.
+// Nothing when none is there, and for another examination of the same study UID, which stays with its
+// patient.
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
