@@ -103,7 +103,11 @@ DataItemOption OriginOfScan(const QString& fileName)
 bool IsUnsavedScan(const QString& fileName)
 {
     const QFileInfo file(fileName);
-    return file.fileName().startsWith(kScan) && file.dir().dirName().startsWith(kFolder);
+    const QFileInfo folder(file.path());
+    if (!file.fileName().startsWith(kScan) || !folder.fileName().startsWith(kFolder))
+        return false;
+    const auto application = FindService<IApplication>(); // has gone when the last images go
+    return !application || folder.dir() == QDir(application->GetTempDir());
 }
 
 void RemoveUnsavedScan(const QString& fileName)

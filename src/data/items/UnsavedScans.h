@@ -12,7 +12,8 @@
 QString NewUnsavedScan(const QString& databaseFile, DataItemOption origin = DataItemOption::Scanned);
 DataItemOption OriginOfScan(const QString& fileName);
 
-// Whether the file has such a name. Any thread.
+// Whether the file has such a name, and lies where the program puts them: the user's own folders may be
+// called so, too. Any thread.
 bool IsUnsavedScan(const QString& fileName);
 // Together with its companion files. Any thread.
 void RemoveUnsavedScan(const QString& fileName);

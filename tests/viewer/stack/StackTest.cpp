@@ -501,6 +501,9 @@ TEST_F(Stacks, HaveWhatTheUserDoesInFilesWhileTheyAreOpen)
     image.SetFileName(files.Path("PIC/6/7/I0001267.001"));
     dynamic_cast<TestImageItem&>(*Area(0).GetViewList()[2]->GetDataItem()) // isn't stored yet
         .SetFileName(files.Path("Temp/Scans-1/SCAN1.~dcm"));
+    dynamic_cast<TestImageItem&>(*Area(0).GetViewList()[0]->GetDataItem()) // the user's own
+        .SetFileName(files.Path("Scans-2026/SCAN0001.dcm"));
+    files.Write("Scans-2026/SCAN0001.dcm", "image");
     const auto draw = [&](double x) {
         EditValues(*FindMeasurements(*view), nullptr, [&](MeasurementValues& values) {
             values.graphics.push_back({.kind = FindGraphicKind("TKVUDistance"), .points = {{0, 0}, {x, 3}}});
@@ -525,6 +528,7 @@ TEST_F(Stacks, HaveWhatTheUserDoesInFilesWhileTheyAreOpen)
             companions->Flush();
             return files.Read(name).contains("Window=350");
         })) << name;
+    EXPECT_EQ(QDir(files.Path("Scans-2026")).entryList(QDir::Files), QStringList("SCAN0001.dcm"));
 }
 
 TEST_F(Stacks, KeepTheToolWhileTheyPlay)
