@@ -132,6 +132,7 @@ protected:
     }
 
     QStringList m_arrived; // UIDs
+    std::function<void()> m_whenNextIsRemoved;
     QTemporaryDir m_folder;
     std::shared_ptr<IDataContainer2> m_container;
 
@@ -139,6 +140,11 @@ private:
     void InstanceAdded(const std::shared_ptr<TInstance>& instance, int) override
     {
         m_arrived << instance->GetDataItem()->GetSOPInstanceUID();
+    }
+    void InstanceRemoved(const std::shared_ptr<TInstance>&, int) override
+    {
+        if (m_whenNextIsRemoved)
+            std::exchange(m_whenNextIsRemoved, nullptr)();
     }
 
     Subscription m_events;
@@ -1248,6 +1254,37 @@ TEST_F(Studies, ASeriesThatAnotherWorkstationCorrectsWhileItLoadsIsNotParted)
     ASSERT_EQ(images.size(), 2u);
     for (const auto& image : images)
         EXPECT_EQ(image->GetIdentifiers().GetPatientName(), "Doe^Joanna");
+}
+
+// Its file gets another name when it was written anew already, and the viewer wants to read that.
+TEST_F(Studies, APartThatJoinsAnotherWhileBothLoadStaysOnTheScreen)
+{
+    QString file = MakeImage(1, 1);
+    const auto setID = [&](const char* id) {
+        TDicomObject image;
+        image.LoadFromFile(file, {.loadPixelData = true});
+        image.Data().SetString(tag::PatientID, id);
+        image.SaveToFile(file);
+    };
+    setID("");
+    file = Store(file).storagePath;
+    const QString other = Store(MakeImage(1, 2)).storagePath;
+    const auto load = [&](const QString& name) {
+        m_container->GetDataLoader().LoadNow({.fileName = name, .loaded = true});
+    };
+    load(file);
+    setID("7");
+    m_whenNextIsRemoved = [] {
+        TDBStudy part;
+        part.LoadByStudyInstanceUID("1", {}, {{"", "Doe^Jane"}});
+        TDBPatient target;
+        target.LoadByNameAndID("Doe^Jane", "7");
+        TCorrection().MoveStudy(part, target);
+    };
+    load(other);
+    EXPECT_FALSE(QFile::exists(file));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; }));
+    EXPECT_EQ(m_container->SelectInstances([](const TInstance&) { return true; }).size(), 2U);
 }
 
 TEST_F(Studies, RadiographsOfASeriesLieTogetherAlsoAfterACorrection)

@@ -12,12 +12,10 @@ bool TakeHeader(IDataContainer2& container, const CorrectedImage& image)
     const auto file = Supports<ISourceFile>(item);
     if (file && file->TakeHeader(*image.now))
         return true;
-    container.GetDataLoader().Load({.fileName = item->GetFileName(),
-        .fullPath = item->GetFullPath(),
-        .options = item->GetOptions() | DataItemOption::NoHangingProtocol,
-        .loaded = item->GetLoaded(),
-        .studyRelation = item->GetStudyRelation(),
-        .replaced = item});
+    LoadItem again = LoadAgain(*item);
+    again.options |= DataItemOption::NoHangingProtocol;
+    again.replaced = item;
+    container.GetDataLoader().Load(again);
     return false;
 }
 
@@ -47,6 +45,16 @@ void Move(IDataContainer2& container, const std::shared_ptr<TSeries>& series, co
     former->Remove(*series);
 }
 
+}
+
+LoadItem LoadAgain(const IDataItem& item)
+{
+    return {.fileName = item.GetFileName(),
+        .fullPath = item.GetFullPath(),
+        .identity = {.sopInstanceUID = item.GetSOPInstanceUID()},
+        .options = item.GetOptions(),
+        .loaded = item.GetLoaded(),
+        .studyRelation = item.GetStudyRelation()};
 }
 
 void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImage>& images)

@@ -3,6 +3,9 @@
 
 #include "data/container/PatientTree.h"
 
+// To load an image once more, also when its file goes elsewhere before its turn.
+LoadItem LoadAgain(const IDataItem& item);
+
 struct CorrectedImage
 {
     std::shared_ptr<TInstance> image;

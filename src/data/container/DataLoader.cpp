@@ -294,7 +294,7 @@ TAcquisitionStatus TDataLoader::LoadFile(LoadItem item)
     return ReadFile(item);
 }
 
-TAcquisitionStatus TDataLoader::ReadFile(LoadItem item)
+TAcquisitionStatus TDataLoader::ReadFile(LoadItem item, bool wasRewritten)
 {
     const int cancellations = m_cancellations;
     if (!QFileInfo(item.fileName).isFile() && !FollowMovedFile(item)) {
@@ -321,6 +321,10 @@ TAcquisitionStatus TDataLoader::ReadFile(LoadItem item)
         if (decoded && status != TAcquisitionStatus::acqLoaded) {
             if (FollowMovedFile(item))
                 return ReadFile(item);
+            // Somebody has corrected its header since that was read.
+            const auto* source = dynamic_cast<const ISourceFile*>(data.get());
+            if (source && !source->IsIntact() && !wasRewritten)
+                return ReadFile(item, true);
             ReportFailure(item, FrameError(status, *image, item.fileName));
             return status;
         }

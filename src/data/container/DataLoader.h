@@ -40,7 +40,7 @@ private:
 
     void LoadQueued(const LoadItem& item);
     TAcquisitionStatus LoadFile(LoadItem item);
-    TAcquisitionStatus ReadFile(LoadItem item);
+    TAcquisitionStatus ReadFile(LoadItem item, bool wasRewritten = false);
     // The item counts as loaded as soon as one frame can be decoded: a film is worth showing then. Nothing
     // when no frame was tried.
     std::optional<TAcquisitionStatus> DecodeAhead(

@@ -2,6 +2,7 @@
 
 #include "data/DataTexts.h"
 #include "data/codecs/FrameCodec.h"
+#include "data/container/CorrectedImages.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
@@ -166,12 +167,9 @@ void TItemFiler::ReloadCorrected(const LoadItem& request, const TDicomIdfrs& ide
     for (const auto& image : former) {
         const std::shared_ptr<IDataItem> item = image->GetDataItem();
         m_owner.RemoveInstance(image->GetIdentifiers());
-        m_owner.GetDataLoader().Load({.fileName = item->GetFileName(),
-            .fullPath = item->GetFullPath(),
-            .action = request.action,
-            .options = item->GetOptions(),
-            .loaded = true,
-            .studyRelation = item->GetStudyRelation()});
+        LoadItem again = LoadAgain(*item);
+        again.action = request.action;
+        m_owner.GetDataLoader().Load(again);
     }
 }
 

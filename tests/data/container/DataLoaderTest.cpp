@@ -37,7 +37,8 @@ public:
 
 // Reads files that hold "patient study series instance" and optional words: "broken" pixels, "other" ones, an
 // "overlay" among their bits, a "torn" first frame, several "frames", an "unseen" kind, a file "replaced"
-// later, the study's date at the end; a "report" in place of an image.
+// later, one that is "corrected" before its pixels are read, the study's date at the end; a "report" in place
+// of an image.
 class TestFactory : public IDataItemFactory
 {
 public:
@@ -60,7 +61,7 @@ public:
             .highBit = 11,
             .photometricInterpretation = "MONOCHROME2"};
         const int frames = words.contains("frames") ? 3 : 1;
-        std::shared_ptr<TestImageItem> item = words.contains("replaced")
+        std::shared_ptr<TestImageItem> item = words.contains("replaced") || words.contains("corrected")
             ? std::make_shared<ReplacedImage>(pixels, frames)
             : std::make_shared<TestImageItem>(pixels, frames);
         item->modality = words.contains("unseen") ? "RTDOSE" : "CT";
@@ -69,6 +70,12 @@ public:
         item->SetStudyDate(QDateTime::fromString(words.last(), Qt::ISODate));
         if (words.contains("broken"))
             item->onLoadFrame = [](int, PixelBlockPtr&) { return TAcquisitionStatus::acqCodecFailure; };
+        if (words.contains("corrected"))
+            item->onLoadFrame = [name = source.fileName](int, PixelBlockPtr&) {
+                QFile now(name);
+                EXPECT_TRUE(now.open(QFile::WriteOnly) && now.write("R S A 1") > 0);
+                return TAcquisitionStatus::acqAccessFailure;
+            };
         if (words.contains("other") || words.contains("overlay"))
             item->onLoadFrame = [value = words.contains("other") ? 1 : 0x8000](int, PixelBlockPtr& pixels) {
                 pixels = std::make_shared<TPixelBlock>(8 * 8 * 2);
@@ -217,6 +224,14 @@ TEST_F(DataLoader, ACorrectedSeriesGoesToItsPatientAndKeepsItsPlace)
         EXPECT_EQ(m_container->FindSeries(known->GetIdentifiers()), known->GetSeries()) << image;
     }
     EXPECT_EQ(IdentifiersOf({.patient = m_container->GetCurrentPatientKey()}).GetPatientID(), "R");
+}
+
+TEST_F(DataLoader, AnImageThatIsCorrectedWhileItIsReadIsReadAnew)
+{
+    EXPECT_EQ(Load({"P S A 1 corrected"})->GetFailedCount(), 0);
+    const auto known = m_container->GetPatientsList().FindInstance(GetIDService().GetInstanceKey("1"));
+    ASSERT_TRUE(known);
+    EXPECT_EQ(known->GetIdentifiers().GetPatientID(), "R");
 }
 
 TEST_F(DataLoader, ARequestIsForTheAnimalWhoseImagesCome)
