@@ -1234,6 +1234,94 @@ TEST_F(SendQueue, AnonymousCopiesOfLossyImagesLookAlike)
     }
 }
 
+// Older devices keep a frame, a shutter or a box with the name in a bit above the values, which the header
+// names.
+TEST_F(SendQueue, OverlaysAboveTheValuesLeaveLossyImagesAsTheyAre)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    const QString plain = m_folder.filePath("plain.dcm");
+    constexpr int kSize = 128;
+    const struct
+    {
+        const char* name;
+        bool (*isDrawn)(int x, int y);
+    } overlays[] = {
+        {"shutter", [](int x, int y) { return (x - 64) * (x - 64) + (y - 64) * (y - 64) > 3600; }},
+        {"frame", [](int x, int y) { return x < 2 || y < 2 || x > 125 || y > 125; }},
+        {"box", [](int x, int y) { return x < 90 && y < 14; }},
+        {"letters", [](int x, int y) { return y > 20 && y < 30 && x % 7 < 2; }},
+    };
+    for (const auto& [name, isDrawn] : overlays)
+        for (const int bit : {12, 15}) {
+            std::vector<int> values;
+            QByteArray pixels;
+            for (int i = 0; i < kSize * kSize; ++i) { // a head in dark air
+                const int x = i % kSize;
+                const int y = i / kSize;
+                const int distance = (x - 64) * (x - 64) + (y - 64) * (y - 64);
+                values.push_back(distance < 2500 ? 600 + i % 41 : 5 + i % 13);
+                const int word = values.back() | isDrawn(x, y) << bit;
+                pixels += QByteArray(1, char(word)) + char(word >> 8);
+            }
+            Write({}, source);
+            TDicomObject image;
+            image.LoadFromFile(source);
+            for (const auto& [tag, value] : {std::pair(tag::Rows, kSize), {tag::Columns, kSize},
+                     {tag::BitsStored, 12}, {tag::HighBit, 11}, {tag::OverlayBitsAllocated, 16},
+                     {tag::OverlayBitPosition, bit}, {tag::OverlayRows, kSize}, {tag::OverlayColumns, kSize}})
+                image.Data().SetInt(tag, value);
+            image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+            image.SaveToFileAs(source, syntax::ExplicitLittleEndian);
+
+            const TOutgoingCopy copy(source, FormOf({.compression = 3}, {}));
+            ConvertTransferSyntax(copy.GetPath(), plain, syntax::ExplicitLittleEndian);
+            image.LoadFromFile(plain);
+            const QByteArray after = image.ReadFrameBytes(0);
+            int changed = 0;
+            for (int i = 0; i < kSize * kSize; ++i) {
+                const int word = std::uint8_t(after[2 * i]) | std::uint8_t(after[2 * i + 1]) << 8;
+                changed += std::abs((word & 0xFFF) - values[i]) > 200;
+            }
+            EXPECT_EQ(changed, 0) << name << " in bit " << bit;
+            EXPECT_NO_THROW(TOutgoingCopy(source, FormOf({.anonymize = true}, "key")))
+                << name << " in bit " << bit;
+        }
+}
+
+// A part of the spine that fills the round picture of a CT; the bits above negative values are empty.
+TEST_F(SendQueue, PaddingOfSignedImagesStaysDarkInLossyCopies)
+{
+    const QString source = m_folder.filePath("source.dcm");
+    const QString plain = m_folder.filePath("plain.dcm");
+    constexpr int kSize = 128;
+    constexpr int kPadding = -2048;
+    QByteArray pixels;
+    for (int i = 0; i < kSize * kSize; ++i) {
+        const int x = i % kSize - 64;
+        const int y = i / kSize - 64;
+        const int distance = x * x + y * y;
+        const bool isFat = (x - 30) * (x - 30) + y * y < 100;
+        const int value = distance > 3900 ? kPadding : distance < 400 ? 700 : (isFat ? -90 : 50) + i % 7;
+        pixels += QByteArray(1, char(value)) + char(value >> 8 & 0xF);
+    }
+    Write({}, source);
+    TDicomObject image;
+    image.LoadFromFile(source);
+    for (const auto& [tag, value] : {std::pair(tag::Rows, kSize), {tag::Columns, kSize},
+             {tag::BitsStored, 12}, {tag::HighBit, 11}, {tag::PixelRepresentation, 1}})
+        image.Data().SetInt(tag, value);
+    image.Data().Put(TElement::CreateFromInteger(tag::PixelPaddingValue, kPadding, VR::SS));
+    image.Data().Put(TElement::CreateFromData(tag::PixelData, pixels, VR::OW));
+    image.SaveToFileAs(source, syntax::ExplicitLittleEndian);
+
+    const TOutgoingCopy copy(source, FormOf({.compression = 3}, {}));
+    ConvertTransferSyntax(copy.GetPath(), plain, syntax::ExplicitLittleEndian);
+    image.LoadFromFile(plain);
+    const QByteArray after = image.ReadFrameBytes(0);
+    const int corner = std::uint8_t(after[0]) | (std::uint8_t(after[1]) & 0xF) << 8;
+    EXPECT_NEAR(corner >= 0x800 ? corner - 0x1000 : corner, kPadding, 100);
+}
+
 // Letters in the bits above the values, in a JPEG of 12 bits with a loss.
 TEST_F(SendQueue, LettersAboveLossyValuesDontLeave)
 {

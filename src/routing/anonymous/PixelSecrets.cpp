@@ -6,6 +6,7 @@
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/anonymous/PictureNotes.h"
 #include "routing/anonymous/RunLengths.h"
+#include "routing/anonymous/SpareBits.h"
 
 #include <QtEndian>
 
@@ -69,13 +70,19 @@ void RequireFrameCount(const TDataset& data)
             QStringLiteral("The image can't be made anonymous: its number of frames can't be read."));
 }
 
+SpecialWords SpecialWordsOf(const TDataset& data)
+{
+    const std::int64_t padding = data.GetInt(tag::PixelPaddingValue);
+    return {padding, data.GetInt(tag::PixelPaddingRangeLimit, padding), OverlayBits(data)};
+}
+
 // The frame without what lies beside its pixels.
 QByteArray CleanFrame(const QByteArray& frame, const TDataset& data)
 {
     if (IsPicture(frame))
         return WithoutNotes(frame);
     if (IsRunLengths(frame))
-        return CleanRunLengths(frame, DescribePixels(data).layout, ReadPaddingWords(data));
+        return CleanRunLengths(frame, DescribePixels(data).layout, SpecialWordsOf(data));
     const bool isBlank = std::ranges::all_of(frame, [](char byte) { return byte == 0; });
     if (isBlank || IsBzipFrame(BytesOf(frame)))
         return frame; // such a frame holds nothing but pixels
@@ -150,7 +157,7 @@ QByteArray CleanPixels(const QByteArray& value, const TDataset& data)
     }
     std::fill(end, clean.end(), '\0');
 
-    if (const auto bits = SpareBits::Find(layout, ReadPaddingWords(data))) {
+    if (const auto bits = SpareBits::Find(layout, SpecialWordsOf(data))) {
         if (layout.bitsAllocated == 8)
             CleanWords<std::uint8_t>(clean, *bits);
         else if (layout.bitsAllocated == 16)
@@ -191,15 +198,17 @@ bool MayHideInCompression(const TDataset& data)
     });
 }
 
-bool HasOverlayInPixels(const TDataset& data)
+std::uint32_t OverlayBits(const TDataset& data)
 {
     constexpr int kMostOverlays = 16;
+    std::uint32_t bits = 0;
     for (int i = 0; i < kMostOverlays; ++i) {
         const DicomTag group = MakeTag(2 * i, 0); // from that of the first one
-        if (data.GetInt(group + tag::OverlayBitPosition) > 0 && !data.HasValue(group + tag::OverlayData))
-            return true;
+        const std::int64_t bit = data.GetInt(group + tag::OverlayBitPosition);
+        if (bit > 0 && bit < 32 && !data.HasValue(group + tag::OverlayData))
+            bits |= 1u << bit;
     }
-    return false;
+    return bits;
 }
 
 bool RemovePixelSecrets(TDataset& data)
@@ -208,15 +217,9 @@ bool RemovePixelSecrets(TDataset& data)
     if (!pixels || HasOnlyPixels(*pixels, data))
         return false;
     const QByteArray& value = pixels->GetRawData();
-    try {
-        QByteArray clean = pixels->IsEncapsulated() ? CleanFragments(value, data) : CleanPixels(value, data);
-        if (clean == value)
-            return false;
-        pixels->SetRawData(std::move(clean));
-        return true;
-    } catch (const EUnclearWords&) {
-        throw EAbort(
-            QStringLiteral("The image can't be made anonymous: it has values that its header doesn't "
-                           "allow, and they may be letters."));
-    }
+    QByteArray clean = pixels->IsEncapsulated() ? CleanFragments(value, data) : CleanPixels(value, data);
+    if (clean == value)
+        return false;
+    pixels->SetRawData(std::move(clean));
+    return true;
 }

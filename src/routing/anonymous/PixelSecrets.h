@@ -7,8 +7,8 @@
 // they hide something there is only seen once they are decoded.
 bool MayHideInCompression(const TDataset& data);
 
-// Whether the header names drawings or texts that lie above the grey values.
-bool HasOverlayInPixels(const TDataset& data);
+// The bits of a stored word in which drawings or texts lie, as the header names them.
+std::uint32_t OverlayBits(const TDataset& data);
 
 // Blanks the notes of cameras and programs within compressed frames (name, owner, time and place), what
 // follows behind the picture, and the bits of uncompressed pixels and run lengths that belong to no grey

@@ -89,7 +89,7 @@ bool IsRunLengths(QByteArrayView frame)
     return count >= 1 && count <= kMostParts && NumberAt(frame, 1) == kHeader;
 }
 
-QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, const PaddingWords& padding)
+QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, const SpecialWords& special)
 {
     const int count = int(NumberAt(frame, 0));
     QByteArray clean = frame;
@@ -107,7 +107,7 @@ QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, con
         count / std::max(layout.samplesPerPixel, 1); // some headers announce more than there are
     layout.bitsAllocated = 8 * bytes;
     layout.planarConfiguration = 1;
-    const std::optional<SpareBits> spareBits = SpareBits::Find(layout, padding);
+    const std::optional<SpareBits> spareBits = SpareBits::Find(layout, special);
     for (int first = 0; spareBits && first + bytes <= count; first += bytes) {
         const auto shift = [&](int part) {
             return 8 * (first + bytes - 1 - part);
@@ -118,7 +118,7 @@ QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, con
         std::vector<std::uint32_t> samples(size);
         for (int part = first; part < first + bytes; ++part)
             AddTo(samples, parts[part], shift(part));
-        if (spareBits->Clean(std::span(samples)) != SpareUse::Letters)
+        if (!spareBits->Clean(std::span(samples)))
             continue;
         for (int part = first; part < first + bytes; ++part)
             Replace(parts[part], samples, shift(part));

@@ -1,7 +1,7 @@
 // Frames that are compressed as run lengths.
 #pragma once
 
-#include "data/codecs/SpareBits.h"
+#include "routing/anonymous/SpareBits.h"
 
 #include <QByteArray>
 
@@ -9,4 +9,4 @@ bool IsRunLengths(QByteArrayView frame);
 
 // Blanks what lies beside the runs and in the bits that belong to no value. The frame keeps its length.
 // Raises EAbort when that can't be told from the picture.
-QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, const PaddingWords& padding);
+QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, const SpecialWords& special);

@@ -52,7 +52,7 @@ bool MayDecode(const TDicomObject& image)
 {
     if (FindFrameCodec(image.GetTransferSyntax()))
         return true;
-    if (HasOverlayInPixels(image.Data()))
+    if (OverlayBits(image.Data()) != 0)
         throw EAbort(
             QStringLiteral("The image can't be made anonymous: it has an overlay within its pixels, and "
                            "the program can't decode their compression."));

@@ -17,6 +17,25 @@ namespace {
 
 constexpr int kLossyBits = 12; // bits of a sample of extended JPEG
 
+// Whether some samples need more bits than the header tells. Above a value below zero all bits may be set, or
+// none.
+template <class Sample> bool HasLongValues(std::span<const Sample> samples, const PixelDescription& layout)
+{
+    const int above = (1 << (layout.bitsAllocated - layout.bitsStored)) - 1;
+    const int sign = layout.isSigned ? 1 << (layout.bitsStored - 1) : 0;
+    bool hasRepeatedSigns = false;
+    bool hasLoneSigns = false;
+    for (const Sample sample : samples) {
+        const int rest = sample >> layout.bitsStored;
+        const bool isBelowZero = (sample & sign) != 0;
+        if (rest != 0 && !(isBelowZero && rest == above))
+            return true;
+        hasRepeatedSigns |= rest != 0;
+        hasLoneSigns |= isBelowZero && rest == 0;
+    }
+    return hasRepeatedSigns && hasLoneSigns;
+}
+
 }
 
 FrameConverter::FrameConverter(
@@ -25,7 +44,6 @@ FrameConverter::FrameConverter(
     , m_syntax(transferSyntax)
     , m_codec(*FindFrameCodec(transferSyntax))
     , m_quality(quality)
-    , m_padding(ReadPaddingWords(source.Header()))
     , m_stop(stop)
     , m_layout(source.Layout())
 {
@@ -35,6 +53,7 @@ FrameConverter::FrameConverter(
     }
     if ((m_codec == FrameCodec::Jpeg || m_codec == FrameCodec::Jpeg2000) && m_layout.samplesPerPixel == 3)
         m_layout.planarConfiguration = 0;
+    m_hadLosses = source.Header().GetString(tag::LossyImageCompression) == QLatin1String("01");
     if (IsLossySyntax(m_syntax))
         PrepareLossy();
     PrepareHeader();
@@ -105,30 +124,17 @@ void FrameConverter::PrepareHeader()
     header.SetInt(tag::PixelRepresentation, m_layout.isSigned);
 }
 
-// A lossy compression carries some values a little over the end of their range. Those would wrap round when
-// the image is compressed again, and show as specks. False when the values need more bits than the header
-// tells.
-bool FrameConverter::FitValues(TPixelBlock& pixels) const
+// A lossy compression carries some values a little over the end of their range. They would wrap round when
+// the image is compressed again, and show as specks.
+void FrameConverter::RequireRange(const TPixelBlock& pixels) const
 {
     const PixelDescription& source = m_source.Layout();
-    const std::optional<SpareBits> spareBits = SpareBits::Find(source, m_padding);
-    if (!spareBits)
-        return true;
-    const auto fit = [&](auto samples) {
-        SpareUse use = SpareUse::LongValues;
-        try {
-            use = spareBits->Clean(samples);
-        } catch (const EUnclearWords&) { // whatever they are, they are a part of the picture
-        }
-        const bool isWrong = use == SpareUse::LongValues && source.highBit == source.bitsStored - 1;
-        if (m_usesWholeWords && isWrong)
-            return false;
-        const std::int64_t little = (std::int64_t{1} << source.bitsStored) / 8;
-        if (spareBits->Limit(samples) > little && isWrong)
-            throw NeedsWholeWords();
-        return true;
-    };
-    return source.BytesPerSample() == 1 ? fit(pixels.Bytes()) : fit(pixels.Words());
+    const bool isPlain = source.highBit == source.bitsStored - 1 && source.bitsStored < source.bitsAllocated;
+    if (m_hadLosses && isPlain
+        && (source.BytesPerSample() == 1 ? HasLongValues<std::uint8_t>(pixels.Bytes(), source)
+                                         : HasLongValues<std::uint16_t>(pixels.Words(), source)))
+        throw EAbort(QStringLiteral("Losses have carried values of this image over their range. It can't be "
+                                    "compressed with losses once more."));
 }
 
 PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
@@ -140,9 +146,10 @@ PixelBlockPtr FrameConverter::MakePixels(int index, int threads) const
     if (!IsLossySyntax(m_syntax))
         return pixels;
 
+    RequireRange(*pixels);
     if (m_jpegBits > 0)
         ReduceFrameBits(pixels->Bytes(), source, m_mapping, m_jpegBits);
-    else if (FitValues(*pixels))
+    else
         CleanSamples(pixels->Bytes(), source);
     if (source.photometricInterpretation == u"YBR_FULL") {
         if (m_layout.BytesPerSample() == 1)

@@ -1,7 +1,6 @@
 // Turns the frames of a DICOM file into those of another transfer syntax.
 #pragma once
 
-#include "data/codecs/SpareBits.h"
 #include "data/codecs/conversion/SampleRange.h"
 #include "data/codecs/conversion/SourceImage.h"
 
@@ -35,7 +34,7 @@ private:
     void PrepareLossy();
     UsedValues FindUsed(const std::optional<PixelRange>& padding) const;
     void MapToJpeg(const SampleMapping& mapping);
-    bool FitValues(TPixelBlock& pixels) const;
+    void RequireRange(const TPixelBlock& pixels) const;
     PixelBlockPtr MakePixels(int index, int threads) const;
     QByteArray Encode(const TPixelBlock& pixels, int threads) const;
     PixelDescription Jpeg2000Layout(const TPixelBlock& pixels) const;
@@ -44,11 +43,11 @@ private:
     QString m_syntax;
     FrameCodec m_codec;
     int m_quality;
-    PaddingWords m_padding;  // of the source
     std::stop_token m_stop;  // only the private compression looks at it, which is the slowest one
     int m_jpegBits = 0;      // how many bits a sample of lossy JPEG has; 0 for other syntaxes
     SampleMapping m_mapping; // from stored values to samples of lossy JPEG
     int m_predictor = 1;
     bool m_usesWholeWords = false;
+    bool m_hadLosses = false; // before this conversion
     PixelDescription m_layout;
 };

@@ -58,12 +58,6 @@ public:
     std::int64_t Step() const { return std::max<std::int64_t>((std::int64_t{1} << m_stored) / 4, 1); }
     std::int64_t Noise() const { return (std::int64_t{1} << m_stored) / 32; }
 
-    // The word of such a value.
-    std::uint32_t WordOf(std::int64_t value) const
-    {
-        return Clean(std::uint32_t(value << (m_end - m_stored)) ^ m_sign);
-    }
-
     std::uint32_t Clean(std::uint32_t word) const
     {
         return (word & m_value) | ((word & m_sign) != 0 && m_repeatsSigns ? m_above : 0);

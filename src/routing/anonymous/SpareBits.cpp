@@ -1,7 +1,7 @@
-#include "data/codecs/SpareBits.h"
+#include "routing/anonymous/SpareBits.h"
 
-#include "data/codecs/WordForm.h"
-#include "foundation/dicom/Dataset.h"
+#include "platform/Exception.h"
+#include "routing/anonymous/WordForm.h"
 
 #include <limits>
 #include <vector>
@@ -50,9 +50,9 @@ public:
         m_form.FindSigns(words, m_step);
     }
 
-    Above Judge(const PaddingWords& padding)
+    Above Judge(const SpecialWords& special)
     {
-        m_padding.emplace_back(padding.value, padding.limit, m_allBits);
+        m_padding.emplace_back(special.padding, special.paddingLimit, m_allBits);
         if (std::ranges::none_of(m_words, [this](Word word) { return IsSpecial(word); }))
             return Above::Nothing;
         const std::optional<WordRange> corner = FindCorner();
@@ -176,13 +176,7 @@ template <class Word> bool IsNoise(std::span<const Word> words, std::uint32_t bi
 
 }
 
-PaddingWords ReadPaddingWords(const TDataset& header)
-{
-    const std::int64_t value = header.GetInt(tag::PixelPaddingValue);
-    return {value, header.GetInt(tag::PixelPaddingRangeLimit, value)};
-}
-
-std::optional<SpareBits> SpareBits::Find(const PixelDescription& layout, const PaddingWords& padding)
+std::optional<SpareBits> SpareBits::Find(const PixelDescription& layout, const SpecialWords& special)
 {
     const int allocated = layout.bitsAllocated;
     const bool isWord = allocated == 8 || allocated == 16 || allocated == 32;
@@ -190,62 +184,58 @@ std::optional<SpareBits> SpareBits::Find(const PixelDescription& layout, const P
         return {};
     SpareBits bits;
     bits.m_layout = layout;
-    bits.m_padding = padding;
+    bits.m_special = special;
     return bits;
 }
 
-template <class Word> SpareUse SpareBits::Clean(std::span<Word> words) const
+// The bits of overlays get what the other ones above the value have. Answers whether something was drawn.
+template <class Word> bool SpareBits::RemoveOverlays(std::span<Word> words, std::uint32_t above) const
+{
+    const std::uint32_t sign = m_layout.isSigned ? 1u << m_layout.highBit : 0;
+    const std::uint32_t others = above & ~m_special.overlays;
+    const std::uint32_t overlays = above & m_special.overlays;
+    bool wasDrawn = false;
+    for (Word& word : words) {
+        const bool isFilled = (word & sign) != 0 && others != 0 && (word & others) == others;
+        const Word plain = Word(isFilled ? word | overlays : word & ~overlays);
+        wasDrawn |= plain != word;
+        word = plain;
+    }
+    return wasDrawn;
+}
+
+template <class Word> bool SpareBits::Clean(std::span<Word> words) const
 {
     const int allocated = m_layout.bitsAllocated;
     int below = std::max(m_layout.highBit + 1 - m_layout.bitsStored, 0); // some headers don't tell it
     if (below > 0 && IsNoise<Word>(words, LowestBits(below)))
         below = 0;
-    SpareUse use = SpareUse::Nothing;
-    for (Word& word : words)
-        if ((word & LowestBits(below)) != 0) {
-            use = SpareUse::Letters;
-            word = Word(word & ~LowestBits(below));
-        }
+    const std::uint32_t above = LowestBits(allocated) & ~LowestBits(m_layout.highBit + 1);
+    bool hadLetters = (above & m_special.overlays) != 0 && RemoveOverlays(words, above);
+    for (Word& word : words) {
+        hadLetters = hadLetters || (word & LowestBits(below)) != 0;
+        word = Word(word & ~LowestBits(below));
+    }
 
     for (int stored = m_layout.bitsStored; stored + below < allocated; ++stored) {
         const WordForm form(allocated, stored, stored + below, m_layout.isSigned);
         WordJudge<Word> judge(words, m_layout, form);
-        switch (judge.Judge(m_padding)) {
+        switch (judge.Judge(m_special)) {
         case Above::Nothing:
-            return use;
+            return hadLetters;
         case Above::Letters:
             judge.Clean(words);
-            return SpareUse::Letters;
-        case Above::LongValues: // there may be letters above them
-            use = use == SpareUse::Nothing ? SpareUse::LongValues : use;
-            break;
+            return true;
+        case Above::LongValues:
+            break; // and there may be letters above them
         case Above::Unclear:
-            throw EUnclearWords();
+            throw EAbort(QStringLiteral("The image can't be made anonymous: it has values that its header "
+                                        "doesn't allow, and they may be letters."));
         }
     }
-    return use;
+    return hadLetters;
 }
 
-template <class Word> std::int64_t SpareBits::Limit(std::span<Word> words) const
-{
-    const int stored = m_layout.bitsStored;
-    const std::int64_t highest = LowestBits(stored);
-    const WordRange padding(m_padding.value, m_padding.limit, LowestBits(m_layout.bitsAllocated));
-    WordForm form(m_layout.bitsAllocated, stored, std::max(m_layout.highBit + 1, stored), m_layout.isSigned);
-    form.FindSigns<Word>(words, 1);
-    std::int64_t furthest = 0;
-    for (Word& word : words)
-        if (!form.HoldsValue(word) && !padding.Contains(word)) {
-            const std::int64_t value = form.LongValueOf(word);
-            const std::int64_t limited = std::clamp<std::int64_t>(value, 0, highest);
-            furthest = std::max(furthest, std::abs(value - limited));
-            word = Word(form.WordOf(limited));
-        }
-    return furthest;
-}
-
-template SpareUse SpareBits::Clean(std::span<std::uint8_t> words) const;
-template SpareUse SpareBits::Clean(std::span<std::uint16_t> words) const;
-template SpareUse SpareBits::Clean(std::span<std::uint32_t> words) const;
-template std::int64_t SpareBits::Limit(std::span<std::uint8_t> words) const;
-template std::int64_t SpareBits::Limit(std::span<std::uint16_t> words) const;
+template bool SpareBits::Clean(std::span<std::uint8_t> words) const;
+template bool SpareBits::Clean(std::span<std::uint16_t> words) const;
+template bool SpareBits::Clean(std::span<std::uint32_t> words) const;
