@@ -345,6 +345,30 @@ TEST_F(RuleRunner, GivesUpImagesWhoseDiskStaysAway)
     EXPECT_EQ(Copies().size(), 1);
 }
 
+// A share to which the rule copies was away for longer, and the disk of the images is away for a moment.
+TEST_F(RuleRunner, GivesUpNoImagesWhoseDiskWasJustThere)
+{
+    std::vector<RoutingRuleTexts> rules = AutoroutingConfig().Rules;
+    rules[0].actions = {rules[0].actions[1]};
+    AutoroutingConfig().Rules = rules;
+    const TMessageAnswers user;
+    TRuleRunner runner({.quiet = 0ms, .copyDelay = 0ms, .look = 10ms, .pauseUnit = 5ms});
+    QFile obstacle(m_folder.filePath("Copies"));
+    ASSERT_TRUE(obstacle.open(QFile::WriteOnly));
+    Receive(runner, {.instance = "1.1", .others = {{tag::Modality, "MR"}}});
+    runner.Start();
+    ASSERT_TRUE(WaitFor([] { return Count("routing WHERE actiontype <> ''") == 1; }));
+    TSqlQuery(GetConnection(), "UPDATE routing SET insertdate = DATEADD(-4 DAY TO insertdate)").Exec();
+    std::this_thread::sleep_for(1200ms); // its usual tries are used up
+    const QString folder = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(folder, folder + ".disk"));
+    std::this_thread::sleep_for(500ms);
+    ASSERT_TRUE(QFile::rename(folder + ".disk", folder) && obstacle.remove());
+    EXPECT_TRUE(WaitFor([] { return Count("routing") == 0; }));
+    EXPECT_EQ(Copies().size(), 1);
+    EXPECT_EQ(user.Texts(), QStringList());
+}
+
 TEST_F(RuleRunner, CopiesNothingWhenTheDatabaseHasAnotherName)
 {
     const TUIDSet image = Store({.instance = "1.1"});

@@ -15,6 +15,12 @@ class ERuleToCorrect : public EAbort
     using EAbort::EAbort;
 };
 
+// The study waits: the disk of its images isn't there.
+class EImagesAbsent : public EAbort
+{
+    using EAbort::EAbort;
+};
+
 // The study is passed on as far as that is possible at all. The text names the images that are left out.
 class EImagesLeftOut : public EAbort
 {

@@ -369,7 +369,7 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
     } catch (const Exception& error) {
         if (!stop.stop_requested())
             LogError(kSource, error.Message());
-        Postpone(task.id);
+        Postpone(task.id, dynamic_cast<const EImagesAbsent*>(&error));
     }
 }
 
@@ -388,11 +388,12 @@ void TRuleRunner::TellUser(const QString& fault)
     RunInMainThread([fault] { ShowMessage(fault, MessageKind::Warning); });
 }
 
-// The program may just have been started, and the disks of the images a little later.
+// The program may just have been started, and the disks of the images a little later. Or the study has waited
+// for something else until now.
 bool TRuleRunner::MayWait(const Task& task)
 {
     const std::lock_guard lock(m_mutex);
-    return m_waiting[task.id].tries + 1 < kUsualTries
+    return m_waiting[task.id].triesWithoutImages + 1 < kUsualTries
         || task.begin.addDuration(kPatience) > QDateTime::currentDateTime();
 }
 
@@ -421,10 +422,11 @@ void TRuleRunner::Repeat(int task)
 }
 
 // The next try comes later: the folder or the database may be there by then.
-void TRuleRunner::Postpone(int task)
+void TRuleRunner::Postpone(int task, bool areImagesAbsent)
 {
     const std::lock_guard lock(m_mutex);
     Waiting& waiting = m_waiting[task];
     waiting.isRunning = false;
+    waiting.triesWithoutImages = areImagesAbsent ? waiting.triesWithoutImages + 1 : 0;
     waiting.next = std::chrono::steady_clock::now() + PauseAfter(++waiting.tries) * m_times.pauseUnit;
 }

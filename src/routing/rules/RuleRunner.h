@@ -64,7 +64,7 @@ private:
     bool IsDue(int task);
     bool IsPostponed(int task);
     void Repeat(int task);
-    void Postpone(int task);
+    void Postpone(int task, bool areImagesAbsent = false);
 
     const Times m_times;
     TArrivedStudies m_arrived{m_times.quiet};
@@ -72,6 +72,7 @@ private:
     struct Waiting
     {
         int tries = 0;
+        int triesWithoutImages = 0; // the last ones, at which the disk of the images wasn't there
         bool isRunning = false;
         std::chrono::steady_clock::time_point next;
     };

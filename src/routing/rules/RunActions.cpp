@@ -51,8 +51,8 @@ std::vector<FoundImage> FindAbsent(const std::vector<FoundImage>& images, const 
     if (absent.empty() || FindAbsentFolders(study.database.pictures).isEmpty())
         return {};
     if (study.mayWait)
-        throw EAbort(QStringLiteral("Images of %1 can't be read: their disk isn't there.")
-                         .arg(study.database.pictures));
+        throw EImagesAbsent(QStringLiteral("Images of %1 can't be read: their disk isn't there.")
+                                .arg(study.database.pictures));
     return absent;
 }
 
