@@ -462,6 +462,66 @@ TEST(Anonymizer, RequiredValuesStay)
     }
 }
 
+// Names and numbers of the patient, as people and devices write them into labels.
+TEST(Anonymizer, TextsNameThePatientInNoSpelling)
+{
+    const struct
+    {
+        DicomTag source;
+        const char* value;
+        std::vector<const char*> mentions;
+        std::vector<const char*> others;
+    } cases[] = {
+        {tag::PatientName, "Müller^Jörg",
+            {"Müller", "MUELLER_JOERG", "Muller Jorg", "Mu\u0308ller", "Knie Jörg"}, {"Muell", "Mull"}},
+        {tag::PatientName, "Mueller^Joerg", {"Müller", "JÖRG2"}, {}},
+        {tag::PatientName, "Meier-Schmidt^Anna", {"MEIER_LEBER", "Meier Schmidt", "MeierSchmidt"}, {}},
+        {tag::PatientName, "García López^José", {"GARCIA_JOSE", "Lopez"}, {"Joseph"}},
+        {tag::PatientName, "O'Brien^Sean", {"OBRIEN", "O’Brien", "O Brien"}, {}},
+        {tag::PatientName, "OBrien^Sean", {"O'Brien"}, {}},
+        {tag::PatientName, "Weiß^Eva", {"Weiss", "WEISS_EVA"}, {"white"}},
+        {tag::PatientName, "Łukasz^Sørensen", {"Lukasz", "SORENSEN", "Soerensen"}, {}},
+        {tag::PatientName, "Wang^Xiaodong=王^小东", {"王小东"}, {}},
+        {tag::PatientName, "Yamada^Tarou=山田^太郎=やまだ^たろう", {"山田太郎", "やまだ"}, {}},
+        {tag::PatientName, "Hong^Gildong=洪^吉洞=홍^길동", {"홍길동"}, {}},
+        {tag::PatientName, "Παπάς^Νίκος", {"ΠΑΠΑΣ"}, {}},
+        {tag::PatientName, "Han^Dong", {"Han"}, {"Hand", "HAND"}}, // a name with an initial may be any word
+        {tag::PatientName, "Doe^Jane 12.03.1961", {"DOE", "12 03 1961"}, {"Slice 12"}},
+        {tag::PatientName, "PANCREAS_CT_0001", {"Pancreas-CT 0001"}, {"Pancreas", "CT"}}, // of a trial
+        {tag::PatientBirthName, "Schulze", {"SCHULZE_KNIE"}, {}},
+        {tag::OtherPatientNames, "Roe^Jane\\Smith^Jane", {"Roe", "Smith"}, {}},
+        {tag::ResponsiblePerson, "Schulze^Tom", {"Schulze"}, {}},
+        {tag::PatientID, "12-34567", {"12-34567", "1234567", "ID12-34567", "12 34567 left"},
+            {"34567", "1123456789"}},
+        {tag::PatientID, "1234567", {"12-34567"}, {}},
+        {tag::PatientID, "12-3", {"12-3", "123"}, {"1.2.3", "T123"}},
+        {tag::OtherPatientIDs, "4711-A\\815-B", {"4711A", "815-b"}, {"815"}},
+        {tag::AccessionNumber, "A2024/117", {"A2024117"}, {"2024"}},
+        {tag::PatientBirthDate, "19610312",
+            {"19610312", "12.03.1961", "1961-03-12", "born 12. 3. 1961", "03/12/1961", "12.03.61"},
+            {"1961", "12.03"}},
+    };
+    const auto copyOf = [](const auto& c, const char* text) {
+        TDataset data;
+        data.SetString(c.source, c.value);
+        data.SetString(tag::SegmentLabel, text);
+        Anonymize(data, "key");
+        return data.GetString(tag::SegmentLabel);
+    };
+    for (const auto& c : cases) {
+        for (const char* text : c.mentions)
+            EXPECT_EQ(copyOf(c, text), "ANONYMOUS") << text << " of " << c.value;
+        for (const char* text : c.others)
+            EXPECT_EQ(copyOf(c, text), text) << "for " << c.value;
+    }
+
+    TDataset data;
+    data.MakeSequence(tag::OtherPatientIDsSequence).Add().SetString(tag::PatientID, "12-34567");
+    data.SetString(tag::SegmentLabel, "1234567");
+    Anonymize(data, "key");
+    EXPECT_EQ(data.GetString(tag::SegmentLabel), "ANONYMOUS");
+}
+
 TEST(Anonymizer, ImagesStayValid)
 {
     const QTemporaryDir folder;

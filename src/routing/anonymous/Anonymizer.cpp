@@ -132,47 +132,115 @@ ProfileAction ActionFor(const TElement& element)
     }
 }
 
-// The parts of the patient's names, however they are written. Titles of two letters ("Mr", "Dr") are words of
-// many texts.
+// The text as names are compared: in small letters without marks. If it may be spelled in another way, that
+// follows in a line of its own: "muller" and "mueller" for "Müller", "o'brien" and "obrien" for "O'Brien".
+QString PlainLetters(const QString& text)
+{
+    static constexpr struct
+    {
+        char16_t letter;
+        const char* plain;
+        const char* spelled;
+    } kLetters[] = {{u'ä', "a", "ae"}, {u'ö', "o", "oe"}, {u'ü', "u", "ue"}, {u'ß', "ss", "ss"},
+        {u'å', "a", "aa"}, {u'ø', "o", "oe"}, {u'æ', "ae", "ae"}, {u'ł', "l", "l"}, {u'đ', "d", "d"},
+        {u'\'', "'", ""}, {u'’', "'", ""}};
+    if (std::ranges::all_of(text, [](QChar c) { return c < u'\x80' && c != u'\''; }))
+        return text.toLower(); // nearly all texts of a study, which has very many
+    QString plain = text.normalized(QString::NormalizationForm_KC).toCaseFolded();
+    QString spelled = plain;
+    for (const auto& row : kLetters) {
+        plain.replace(row.letter, QLatin1String(row.plain));
+        spelled.replace(row.letter, QLatin1String(row.spelled));
+    }
+    if (spelled != plain)
+        plain += u'\n' + spelled;
+    return plain.normalized(QString::NormalizationForm_D).removeIf([](QChar c) { return c.isMark(); });
+}
+
+bool HasDigit(const QString& text)
+{
+    return std::ranges::any_of(text, [](QChar c) { return c.isDigit(); });
+}
+
+// The parts of a text between its blanks, hyphens and the like.
+QStringList SplitWords(const QString& text)
+{
+    static const QRegularExpression gaps(QStringLiteral("[^\\p{L}\\p{N}]+"));
+    return text.split(gaps, Qt::SkipEmptyParts);
+}
+
+// The parts of the names of the patient and of an animal's owner. Titles of two letters ("Mr", "Dr") are
+// words of many texts. What has digits is no name and stays whole: "PANCREAS_0001" of a trial.
 QStringList WordsOfName(const TDataset& data)
 {
     constexpr int kShortestTitle = 3;
     constexpr int kShortestName = 2;
+    constexpr char16_t kFirstSign = 0x2E80; // from here on a single letter is a word, as in Chinese
+    static const QRegularExpression ends(QStringLiteral("[=\\\\\n]"));
+    static const QRegularExpression blanks(QStringLiteral("[ ,]"));
     QStringList words;
-    for (const QString& name : data.GetString(tag::PatientName).split(u'=')) {
-        const QStringList parts = name.split(u'^');
-        for (int i = 0; i < parts.size(); ++i)
-            for (const QString& word :
-                parts[i].split(QRegularExpression(QStringLiteral("[ ,]")), Qt::SkipEmptyParts))
-                if (word.size() >= (i < 3 ? kShortestName : kShortestTitle))
-                    words << word;
-    }
+    for (const DicomTag tag :
+        {tag::PatientName, tag::PatientBirthName, tag::OtherPatientNames, tag::ResponsiblePerson})
+        for (const QString& name : PlainLetters(data.GetString(tag)).split(ends)) {
+            const QStringList parts = name.split(u'^');
+            for (int i = 0; i < parts.size(); ++i)
+                for (const QString& part : parts[i].split(blanks, Qt::SkipEmptyParts))
+                    for (const QString& word : HasDigit(part) ? QStringList(part) : SplitWords(part))
+                        if (word.size() >= (i < 3 ? kShortestName : kShortestTitle) || word[0] >= kFirstSign)
+                            words << word;
+        }
+    words.removeDuplicates();
     return words;
 }
 
-// How the patient may be named in free texts: MUSTERMANN_ERIKA, Erika2024. What is as short as a syllable or
-// consists of digits must stand alone.
+// The numbers by which the patient and the study are known, and the date of birth as people write it.
+QStringList NumbersOfPatient(const TDataset& data)
+{
+    QStringList numbers{data.GetString(tag::PatientID), data.GetString(tag::AccessionNumber)};
+    numbers += data.GetString(tag::OtherPatientIDs).split(u'\\');
+    if (const TSequence* others = data.GetSequence(tag::OtherPatientIDsSequence))
+        for (const auto& item : *others)
+            numbers << item->GetString(tag::PatientID);
+    const QString birth = data.GetString(tag::PatientBirthDate).remove(u'.');
+    for (const char* form : {"yyyyMMdd", "ddMMyyyy", "dMyyyy", "MMddyyyy", "Mdyyyy", "ddMMyy"})
+        numbers << QDate::fromString(birth, QStringLiteral("yyyyMMdd")).toString(QLatin1String(form));
+    return PlainLetters(numbers.join(u'\n')).split(u'\n');
+}
+
+// Finds how the patient may be named in free texts of plain letters: MUSTERMANN_ERIKA, Erika2024, ID12-34567.
+// What is as short as a syllable or a usual number must stand alone. A name with an initial isn't looked
+// for: "Han^Dong" would empty every "HAND".
 QRegularExpression FindMentions(const TDataset& data)
 {
+    constexpr int kShortestNumber = 3;
+    constexpr int kLongNumber = 5;
+    const QString gap = QStringLiteral("[^\\p{L}\\p{N}]*");
     QStringList longNames;
+    QStringList longNumbers;
     QStringList others;
+    QStringList numbers = NumbersOfPatient(data);
     for (const QString& word : WordsOfName(data))
-        (word.size() > 2 ? longNames : others) << QRegularExpression::escape(word);
-    const auto add = [&](const QString& text, int shortest) {
-        if (text.size() >= shortest)
-            others << QRegularExpression::escape(text);
-    };
-    add(data.GetString(tag::PatientID), 3);
-    add(data.GetString(tag::PatientBirthDate), 8);
+        (HasDigit(word) ? numbers : word.size() > 2 ? longNames : others) << word;
+    for (const QString& number : numbers) {
+        const QStringList parts = SplitWords(number);
+        const QString whole = parts.join(QString());
+        if (whole.size() >= kLongNumber && HasDigit(whole))
+            longNumbers << whole.split(QString(), Qt::SkipEmptyParts).join(gap);
+        else if (whole.size() >= kShortestNumber)
+            others << parts.join(gap);
+    }
 
     QStringList patterns;
-    if (!longNames.isEmpty())
-        patterns << QStringLiteral("(?<!\\p{L})(%1)+(?!\\p{L})").arg(longNames.join(u'|'));
+    const auto add = [&](const QString& pattern, const QStringList& words) {
+        if (!words.isEmpty())
+            patterns << pattern.arg(words.join(u'|'));
+    };
+    add(QStringLiteral("(?<!\\p{L})(?:%1)+(?!\\p{L})"), longNames);
+    add(QStringLiteral("(?<!\\p{N})(?:%1)(?!\\p{N})"), longNumbers);
     if (!others.isEmpty())
-        patterns << QStringLiteral("(?<![\\p{L}\\p{N}])(%1)+(?![\\p{L}\\p{N}])")
-                        .arg((others + longNames).join(u'|'));
+        add(QStringLiteral("(?<![\\p{L}\\p{N}])(?:%1)+(?![\\p{L}\\p{N}])"), others + longNames);
     return QRegularExpression(patterns.isEmpty() ? QStringLiteral("(?!)") : patterns.join(u'|'),
-        QRegularExpression::CaseInsensitiveOption | QRegularExpression::UseUnicodePropertiesOption);
+        QRegularExpression::UseUnicodePropertiesOption);
 }
 
 class Profile
@@ -213,7 +281,7 @@ private:
             if (!m_key.isEmpty() && !IsClassUID(element))
                 element.SetAsString(ReplaceUIDs(element.GetAsString(), m_key));
         } else if ((IsText(element.GetVR()) || IsFreeCode(element.GetTag()))
-            && m_mentions.match(element.GetAsString()).hasMatch()) {
+            && m_mentions.match(PlainLetters(element.GetAsString())).hasMatch()) {
             // Most of these elements must have a value.
             const bool mayBeEmpty = element.GetTag() == tag::BodyPartExamined;
             element.SetAsString(mayBeEmpty ? QString() : DummyText(element.GetVR()));
