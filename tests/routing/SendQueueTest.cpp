@@ -88,6 +88,29 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
     EXPECT_EQ(LoadJobs(m_file).size(), 1);
 }
 
+// The user has sent it when only a part was there. Rules and worklist entries have jobs of their own for the
+// rest.
+TEST_F(SendQueue, AStudyThatStillArrivesIsSentToItsEnd)
+{
+    Store({.instance = "1.1"});
+    TSendJobRequest ofRule = JobFor(m_study);
+    ofRule.description = kRulesOrigin;
+    m_store.AddSendJob(JobFor(m_study));
+    m_store.AddSendJob(ofRule);
+    TSendQueueRunner runner;
+    runner.Start();
+    const auto isFinished = [&] {
+        return std::ranges::all_of(
+            LoadJobs(m_file), [](const TSendJob& job) { return job.status == JobStatus::Finished; });
+    };
+    ASSERT_TRUE(WaitFor([&] { return Received().size() == 2 && isFinished(); }));
+    Store({.instance = "1.2"});
+    Store({.study = "9", .series = "9.1", .instance = "9.2"});
+    EXPECT_TRUE(WaitFor([&] { return Received().size() == 3 && isFinished(); }));
+    runner.Stop();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.1", "1.2"}));
+}
+
 TEST_F(SendQueue, ANodeThatNeverAnswersHoldsUpOnlyItself)
 {
     StoreStudy();

@@ -433,6 +433,25 @@ bool PostponeJob(const TSendJob& job, int minutes)
         kMayEnd, values);
 }
 
+bool FollowsStudy(const TSendJob& job)
+{
+    const bool isOfUser =
+        !job.description.startsWith(kRulesOrigin) && !job.description.startsWith(kWorklistOrigin);
+    return isOfUser && job.fileName.isEmpty() && job.images.sopInstanceUID.isEmpty() && !job.protocol.isEmail
+        && !job.protocol.anonymize;
+}
+
+bool SendRest(const TSendJob& job)
+{
+    const IConnection connection = GetConnection(job.database);
+    const std::optional<TSendJob> now = ReadJob(job.id, connection); // its patient may have another name
+    return now && now->status == JobStatus::Finished
+        && HasImagesAfter(now->lastSent, now->images, false, connection)
+        && ChangeJob(*now,
+            QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0, retries = 0"),
+            "status = 'Finished'");
+}
+
 void ReleaseJob(const TSendJob& job)
 {
     SaveJobProgress(job);                    // unless it begins anew

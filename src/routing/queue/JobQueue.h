@@ -54,6 +54,12 @@ bool FailJob(const TSendJob& job); // it isn't tried again until the user restar
 // The job is tried again after so many minutes.
 bool PostponeJob(const TSendJob& job, int minutes);
 
+// The user may send a study that still arrives. Whether images that come after the end of the job are sent,
+// too: not by mail or anonymously, as he has only agreed to the pictures that were there.
+bool FollowsStudy(const TSendJob& job);
+// Has the finished job sent again when images have come, or what it has sent was corrected.
+bool SendRest(const TSendJob& job);
+
 // Gives back a job that was taken: it is due again at once, and goes on where it was unless it has to begin
 // anew.
 void ReleaseJob(const TSendJob& job);
