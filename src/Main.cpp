@@ -93,6 +93,9 @@ std::optional<int> SendMessage(int argc, char* argv[])
         return refuse(QStringLiteral("There is no message \"%1\".").arg(message.value(0)));
     if (request != InstanceRequest::ScannerMessage)
         message.removeFirst();
+    constexpr int kReceivedFile = 5; // behind the keys of the image
+    if (request == InstanceRequest::Received && !message.value(kReceivedFile).isEmpty())
+        message[kReceivedFile] = QFileInfo(message[kReceivedFile]).absoluteFilePath();
     if (request == InstanceRequest::Import) {
         if (message.isEmpty())
             return refuse(QStringLiteral("No file is named."));

@@ -1,5 +1,6 @@
 #include "import/HeaderEditor.h"
 
+#include "foundation/dicom/CodeText.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/ExposureValues.h"
 #include "foundation/frames/ItemOverrides.h"
@@ -216,7 +217,7 @@ void HeaderEditor::WriteOverrides()
     if (hadMoment || moment.time() != m_firstMoment.time())
         overrides.SetString(tag::ContentTime, TimeToDicomTime(moment.time()));
     for (const auto& [tag, value] : m_values)
-        SetExposureText(overrides, tag, value());
+        SetExposureText(overrides, tag, DicomDictVR(tag) == VR::CS ? CodeOf(value()) : value());
     if (const QString comment = m_values[tag::ImageComments](); !comment.isEmpty()) {
         overrides.SetString(tag::SeriesDescription, comment.left(64));
         KeepComment(comment);

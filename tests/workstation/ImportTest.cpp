@@ -666,6 +666,7 @@ TEST_F(Import, EveryValueThatIsAskedForComesIntoTheImage)
         const QString caption = Text(value.caption);
         SCOPED_TRACE(caption.toStdString());
         ScanConfig().HeaderModifierField = value.bit;
+        const bool isCode = DicomDictVR(value.tag) == VR::CS;
         watch.disconnect();
         watch.callOnTimeout([&] {
             auto* const editor = qobject_cast<QDialog*>(QApplication::activeModalWidget());
@@ -681,7 +682,7 @@ TEST_F(Import, EveryValueThatIsAskedForComesIntoTheImage)
             auto* const field = qobject_cast<QWidget*>(editor->focusWidget());
             ASSERT_TRUE(field);
             QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
-            QTest::keyClicks(field, "7");
+            QTest::keyClicks(field, isCode ? "Hand, a.p." : "7");
             editor->accept();
         });
         watch.start(10);
@@ -690,7 +691,7 @@ TEST_F(Import, EveryValueThatIsAskedForComesIntoTheImage)
         item->SetOptions(DataItemOption::Scanned);
         TDicomObject stored;
         stored.LoadFromFile(Store(item));
-        EXPECT_EQ(GetExposureText(stored.Data(), value.tag), "7");
+        EXPECT_EQ(GetExposureText(stored.Data(), value.tag).toStdString(), isCode ? "HAND A P" : "7");
     }
 }
 
@@ -730,7 +731,8 @@ TEST_F(Import, AFolderComesWithItsCompanions)
     EXPECT_TRUE(has(" 4 File(s) imported.")) << lines.join('\n').toStdString();
     EXPECT_EQ(lines.filter("Damaged").filter(half).size(), 1);
     EXPECT_TRUE(has(" 2 File(s) failed."));
-    EXPECT_EQ(lines.filter("no DICOM file").filter("I0000008.001").size(), 1) << lines.join('\n').toStdString();
+    EXPECT_EQ(lines.filter("no DICOM file").filter("I0000008.001").size(), 1)
+        << lines.join('\n').toStdString();
     EXPECT_TRUE(has(" 1 File(s) decompressing failed."));
 
     int companions = 0;

@@ -5,6 +5,7 @@
 #include "acquisition/images/ScannedImage.h"
 #include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/ScanLog.h"
+#include "foundation/dicom/CodeText.h"
 #include "foundation/dicom/ExposureValues.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -72,16 +73,6 @@ TIniFile FromPairs(const QString& content)
             file.SetValue(QLatin1String(kNoSection), key, line);
     }
     return file;
-}
-
-// "Lumbar spine, lat." as codes may be written, and "Schädel" as "SCHADEL".
-QString CodeOf(const QString& text)
-{
-    constexpr qsizetype kLongest = 16;
-    static const QRegularExpression others(QStringLiteral("[^A-Z0-9_]+"));
-    QString plain = text.toUpper().normalized(QString::NormalizationForm_KD);
-    plain.removeIf([](QChar c) { return c.isMark(); });
-    return plain.replace(others, QStringLiteral(" ")).trimmed().left(kLongest).trimmed();
 }
 
 }

@@ -15,6 +15,7 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QRegularExpression>
 #include <QTreeWidget>
 #include <QVBoxLayout>
 
@@ -80,7 +81,9 @@ void TStudyMergeForm::Search()
 {
     TSqlFilter filter;
     filter.Add(QStringLiteral("id <> %1"), m_patient.id);
-    if (const QString name = m_name->text().trimmed(); !name.isEmpty())
+    static const QRegularExpression comma(
+        QStringLiteral("\\s*,\\s*")); // "Roe, Jane", as the list shows names
+    if (const QString name = m_name->text().trimmed().replace(comma, QStringLiteral("*")); !name.isEmpty())
         KnowsLetters(GetConnection())
             ? filter.AddTypedName(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any)
             : filter.AddText(QStringLiteral("tag00100010"), name + u'*', Wildcards::Any);
