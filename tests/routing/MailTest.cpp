@@ -10,6 +10,9 @@
 #include "support/PeerProgram.h"
 #include "support/TestFiles.h"
 
+#include <QTcpServer>
+#include <QTcpSocket>
+
 namespace {
 
 // Prints the SOP Instance UID of each image in the mails, and whether it is the stored file. With a folder of
@@ -300,6 +303,31 @@ TEST_F(Mail, AMailThatIsBeingEncryptedDoesNotLeaveOnceItsImagesAreCorrected)
     EXPECT_TRUE(QFile(folder.filePath("end")).open(QFile::WriteOnly));
     sending.join();
     MailSetup().GnuPGPath = QString();
+    EXPECT_EQ(server.Received(), QStringList());
+    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
+}
+
+// Many servers keep a sender waiting before they greet.
+TEST_F(Mail, AServerThatAnswersLateGetsNoImagesThatWereCorrectedMeanwhile)
+{
+    StoreImage(10);
+    QTcpServer late;
+    ASSERT_TRUE(late.listen(QHostAddress::LocalHost));
+    SetServer(late.serverPort());
+    const MailPeer server;
+    std::atomic<bool> hasEnded = false;
+    const std::jthread sending([&hasEnded, job = Take()] {
+        TJobSender(job).Run({});
+        hasEnded = true;
+    });
+    ASSERT_TRUE(WaitFor([&] { return late.hasPendingConnections(); }));
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET corrected = 1, lastsent = 0, unsent = ''").Exec();
+    QTcpSocket* const client = late.nextPendingConnection();
+    QTcpSocket peer;
+    peer.connectToHost(QHostAddress::LocalHost, server.GetPort());
+    QObject::connect(client, &QTcpSocket::readyRead, &peer, [&] { peer.write(client->readAll()); });
+    QObject::connect(&peer, &QTcpSocket::readyRead, client, [&] { client->write(peer.readAll()); });
+    EXPECT_TRUE(WaitFor([&] { return hasEnded.load(); }));
     EXPECT_EQ(server.Received(), QStringList());
     EXPECT_EQ(FirstJob().status, JobStatus::Pending);
 }

@@ -169,13 +169,11 @@ void TMailSender::SendMail(const std::stop_token& stop)
 
 bool TMailSender::Give(const QString& file, const std::stop_token& stop)
 {
-    if (!mayLeave())
-        return false;
     bool isAnswered = false;
     for (const Account& account : m_accounts) {
         const MailAddresses addresses{account.address, m_address};
         const MailResult result =
-            GiveMail(MailHead(addresses, m_program), file, addresses, account.server, stop);
+            GiveMail(MailHead(addresses, m_program), file, addresses, account.server, mayLeave, stop);
         if (result.isTaken)
             return true;
         if (stop.stop_requested())

@@ -21,20 +21,6 @@ constexpr long kSilence = 600; // s: the server may look through a large mail be
 using Curl = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
 using List = std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)>;
 
-struct Mail
-{
-    QBuffer head;
-    QFile rest;
-};
-
-std::size_t ReadMail(char* target, std::size_t size, std::size_t count, void* source)
-{
-    Mail& mail = *static_cast<Mail*>(source);
-    QIODevice& next = mail.head.atEnd() ? static_cast<QIODevice&>(mail.rest) : mail.head;
-    const qint64 read = next.read(target, qint64(size * count));
-    return read < 0 ? CURL_READFUNC_ABORT : std::size_t(read);
-}
-
 // Takes the server's answers line by line and keeps a refusal: the last answer is always a good-bye.
 std::size_t TakeAnswer(char* line, std::size_t size, std::size_t count, void* refusal)
 {
@@ -64,14 +50,40 @@ int CloseSocket(void* connection, curl_socket_t socket)
 
 // After a stop curl would still take leave of the server and wait for its answer, unless the connection is
 // cut.
+void Cut(const Connection& connection)
+{
+    for (const curl_socket_t socket : connection.sockets)
+        ::shutdown(socket, SHUT_RDWR);
+}
+
 int IsStopped(void* data, curl_off_t, curl_off_t, curl_off_t, curl_off_t)
 {
     const Connection& connection = *static_cast<const Connection*>(data);
     if (!connection.stop.stop_requested())
         return 0;
-    for (const curl_socket_t socket : connection.sockets)
-        ::shutdown(socket, SHUT_RDWR);
+    Cut(connection);
     return 1;
+}
+
+struct Mail
+{
+    const std::function<bool()>& mayLeave;
+    const Connection& connection;
+    QBuffer head{};
+    QFile rest{};
+};
+
+std::size_t ReadMail(char* target, std::size_t size, std::size_t count, void* source)
+{
+    Mail& mail = *static_cast<Mail*>(source);
+    const bool isBegin = mail.head.pos() == 0;
+    QIODevice& next = mail.head.atEnd() ? static_cast<QIODevice&>(mail.rest) : mail.head;
+    const qint64 read = next.read(target, qint64(size * count));
+    if ((isBegin || mail.rest.atEnd()) && !mail.mayLeave()) {
+        Cut(mail.connection);
+        return CURL_READFUNC_ABORT;
+    }
+    return read < 0 ? CURL_READFUNC_ABORT : std::size_t(read);
 }
 
 }
@@ -85,12 +97,12 @@ bool IsMailAddress(const QString& text)
 }
 
 MailResult GiveMail(const QByteArray& head, const QString& file, const MailAddresses& addresses,
-    const MailServer& server, const std::stop_token& stop)
+    const MailServer& server, const std::function<bool()>& mayLeave, const std::stop_token& stop)
 {
     static const CURLcode isReady = curl_global_init(CURL_GLOBAL_DEFAULT);
     Connection connection{stop};
     const Curl curl(isReady == CURLE_OK ? curl_easy_init() : nullptr, curl_easy_cleanup);
-    Mail mail;
+    Mail mail{mayLeave, connection};
     mail.head.setData(head);
     mail.rest.setFileName(file);
     if (!curl || !mail.head.open(QBuffer::ReadOnly) || !mail.rest.open(QFile::ReadOnly))
