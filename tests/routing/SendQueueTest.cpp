@@ -111,6 +111,22 @@ TEST_F(SendQueue, AStudyThatStillArrivesIsSentToItsEnd)
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.1", "1.2"}));
 }
 
+// While a mail is encrypted, a correction may hold it back, and the user may have it sent as it is now.
+TEST_F(SendQueue, AJobThatWasTakenAgainIsNoLongerItsFormerSenders)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    const TSendJob former = TakeJob(FirstJob()).value();
+    TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = 'Failed'").Exec();
+    EXPECT_TRUE(RestartJob(FirstJob()));
+    const TSendJob now = TakeJob(FirstJob()).value();
+    EXPECT_FALSE(IsStillTaken(former));
+    EXPECT_FALSE(FinishJob(former));
+    ReleaseJob(former);
+    EXPECT_TRUE(IsStillTaken(now));
+    EXPECT_TRUE(FinishJob(now));
+}
+
 TEST_F(SendQueue, ANodeThatNeverAnswersHoldsUpOnlyItself)
 {
     StoreStudy();

@@ -328,6 +328,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"refused", LongText}, // images that the node won't take, and why
             {"unsentrest", LongText}, // what has no room in "unsent"
             {"addedimages", LongText}, // images that it sends although they are older than the last sent one
+            {"taking", Text, 32}, // another one each time that a program takes the job to send it
         }},
         {"routing", {
             kInsertDate,

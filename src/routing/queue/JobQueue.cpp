@@ -11,6 +11,8 @@
 #include "routing/queue/JobFile.h"
 #include "routing/queue/StationProtocol.h"
 
+#include <QUuid>
+
 #include <set>
 
 namespace {
@@ -18,7 +20,7 @@ namespace {
 const QString kJobColumns = QStringLiteral(
     "SELECT id, description, aetitle, port, host, priority, status, studydate, created, sended, retries, "
     "maxretries, messagelog, instances, patientname, patientid, studyuid, seriesuid, instanceuid, protocol, "
-    "lastsent, unsent, uidkey, corrected, lastchecked, refused, unsentrest, addedimages FROM ");
+    "lastsent, unsent, uidkey, corrected, lastchecked, refused, unsentrest, addedimages, taking FROM ");
 
 std::vector<int> ReadNumbers(const QString& text)
 {
@@ -89,6 +91,7 @@ TSendJob ReadJob(const TSqlQuery& row, const QString& database)
     ReadRest(row.GetText(column++), job);
     if (const std::vector<int> added = ReadNumbers(row.GetText(column++)); !added.empty())
         AddImages(added, job);
+    job.taking = row.GetText(column++);
     return job;
 }
 
@@ -130,11 +133,12 @@ bool ChangeJob(
     return update.Exec() == 1;
 }
 
+// The condition is one of those of a job that was taken.
 bool IsStill(const TSendJob& job, const char* condition)
 {
     TSqlQuery query(GetConnection(job.database),
         QStringLiteral("SELECT id FROM dicsendjob WHERE id = :id AND ") + QLatin1String(condition));
-    return query.Bind("id", job.id).ExecFirst();
+    return query.Bind("id", job.id).Bind("taking", job.taking).ExecFirst();
 }
 
 constexpr int kUnsentCharacters = 1024;
@@ -160,7 +164,8 @@ JobValues SentValues(const TSendJob& job)
 
 JobValues EndValues(const TSendJob& job)
 {
-    return {{"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries}};
+    return {{"message", CutText(job.message, kMessageCharacters)}, {"retries", job.retries},
+        {"taking", job.taking}};
 }
 
 // Writes what the job has sent, and more.
@@ -217,10 +222,14 @@ bool WillLookAgain(const TSendJob& job, const IConnection& connection)
 }
 
 constexpr const char* kIsPending = "status = 'Pending'";
+// The user may have restarted a job that was held back while its former sender still lives: the row is the
+// new one's.
+constexpr const char* kIsTaken = "status = 'Sending' AND taking = :taking";
 // A job that was taken goes on as long as its images are the same, and ends when no others have come. The
 // numbers are those of JobNews.
-constexpr const char* kMayGoOn = "status = 'Sending' AND COALESCE(corrected, 0) IN (0, 2)";
-constexpr const char* kMayEnd = "status = 'Sending' AND COALESCE(corrected, 0) = 0";
+constexpr const char* kMayGoOn =
+    "status = 'Sending' AND taking = :taking AND COALESCE(corrected, 0) IN (0, 2)";
+constexpr const char* kMayEnd = "status = 'Sending' AND taking = :taking AND COALESCE(corrected, 0) = 0";
 
 }
 
@@ -381,9 +390,11 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     // have the same images under two patients.
     if (taken.news == JobNews::Renamed && !taken.uidKey.isEmpty())
         taken.uidKey = NextAnonymizerKey(taken.uidKey);
+    taken.taking = QUuid::createUuid().toString(QUuid::Id128);
     const bool isTaken = WriteJob(taken,
-        "status = 'Sending', lastretried = LOCALTIMESTAMP, messagelog = '', corrected = 0, addedimages = NULL",
-        kIsPending);
+        "status = 'Sending', taking = :taking, lastretried = LOCALTIMESTAMP, messagelog = '', corrected = 0, "
+        "addedimages = NULL",
+        kIsPending, {{"taking", taken.taking}});
     return isTaken ? std::optional(taken) : std::nullopt;
 }
 
@@ -457,5 +468,5 @@ void ReleaseJob(const TSendJob& job)
     SaveJobProgress(job);                    // unless it begins anew
     const TStoreAccess access(job.database); // it waits for a correction, which changes the row too
     ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''"),
-        "status = 'Sending'");
+        kIsTaken, {{"taking", job.taking}});
 }

@@ -42,8 +42,8 @@ std::vector<TSendJob> FindDueJobs(const QString& database);
 // for the end of a correction of images.
 std::optional<TSendJob> TakeJob(const TSendJob& job);
 
-// Both functions answer false when the images of the job were corrected since it was taken: then it has to
-// begin anew.
+// Both functions answer false when the images of the job were corrected since it was taken, so that it has to
+// begin anew, or when it was taken again.
 bool SaveJobProgress(const TSendJob& job);
 bool IsStillTaken(const TSendJob& job); // only asks, and changes nothing
 
@@ -60,6 +60,6 @@ bool FollowsStudy(const TSendJob& job);
 // Has the finished job sent again when images have come, or what it has sent was corrected.
 bool SendRest(const TSendJob& job);
 
-// Gives back a job that was taken: it is due again at once, and goes on where it was unless it has to begin
-// anew.
+// Gives back a job that was taken, unless it was taken again: it is due at once, and goes on where it was
+// unless it has to begin anew.
 void ReleaseJob(const TSendJob& job);

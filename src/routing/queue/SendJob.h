@@ -89,6 +89,7 @@ struct TSendJob
     RefusedImages refused;        // tried again when the user restarts the job or changes the station
     QString uidKey;               // replaces the UIDs of anonymous images alike in all tries
     JobNews news = JobNews::None; // what has happened since the last try began
+    QString taking;               // tells the last try from all others, also of other programs
 
     JobTarget GetTarget() const { return protocol.isEmail ? JobTarget{} : JobTarget{host.toLower(), port}; }
 
