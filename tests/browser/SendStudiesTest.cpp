@@ -1,12 +1,16 @@
 #include "browser/queue/SendStudies.h"
 #include "browser/queue/SendConfirmDialog.h"
+#include "browser/queue/ViewerSendQueueForm.h"
 #include "database/StoreFixture.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/ServersConfig.h"
 #include "routing/queue/JobQueue.h"
+#include "support/WaitFor.h"
 
 #include <QApplication>
+#include <QTabWidget>
 #include <QTimer>
+#include <QTreeView>
 
 namespace {
 
@@ -48,6 +52,27 @@ TEST_F(SendStudiesTest, LettersAreAcceptedInPicturesThatAreThereOnly)
     ASSERT_EQ(jobs.size(), 1u);
     EXPECT_TRUE(jobs[0].protocol.areLettersChecked);
     EXPECT_EQ(jobs[0].lastChecked, Count("dicinstance"));
+}
+
+TEST_F(SendStudiesTest, AJobStandsInOneListAlsoWhenMoreImagesHaveCome)
+{
+    Store({});
+    m_store.AddSendJob({.images = {.studyInstanceUID = "1.2.3"}, .aeTitle = "PEER", .host = "127.0.0.1"});
+    TViewerSendQueueForm form;
+    const auto* pages = form.findChild<QTabWidget*>();
+    const auto count = [&](int page) {
+        return dynamic_cast<QTreeView&>(*pages->widget(page)).model()->rowCount();
+    };
+    const auto shows = [&](const char* status, int waiting, int sent) {
+        TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status")
+            .Bind("status", QString(status))
+            .Exec();
+        return WaitFor([&] { return count(0) == waiting && count(1) == sent; });
+    };
+    form.show();
+    EXPECT_TRUE(shows("Finished", 0, 1));
+    EXPECT_TRUE(shows("Pending", 1, 0));
+    EXPECT_TRUE(shows("Finished", 0, 1));
 }
 
 // A job knows no date of birth.

@@ -107,8 +107,15 @@ TEST_F(SendQueue, AStudyThatStillArrivesIsSentToItsEnd)
     Store({.instance = "1.2"});
     Store({.study = "9", .series = "9.1", .instance = "9.2"});
     EXPECT_TRUE(WaitFor([&] { return Received().size() == 3 && isFinished(); }));
-    runner.Stop();
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.1", "1.2"}));
+    EXPECT_EQ(LoadJobs(m_file).back().instances, 2);
+    TDBPatient patient;
+    patient.LoadByNameAndID("Doe^Jane", "7");
+    TDBPatient corrected = patient;
+    corrected.patientName = "Roe^Jane";
+    TCorrection().ChangePatient(patient, corrected);
+    EXPECT_TRUE(WaitFor([&] { return Received().size() == 5 && isFinished(); })) << "under the new name";
+    runner.Stop();
 }
 
 // While a mail is encrypted, a correction may hold it back, and the user may have it sent as it is now.

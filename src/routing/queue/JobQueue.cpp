@@ -419,9 +419,12 @@ bool FinishJob(const TSendJob& job)
     TSendJob finished = job;
     if (!job.description.startsWith(kRulesOrigin) && !job.description.startsWith(kWorklistOrigin))
         finished.uidKey.clear();
+    JobValues values = EndValues(job);
+    values.emplace_back("instances", job.instances);
     const bool isFinished = WriteJob(finished,
-        "status = 'Finished', sended = LOCALTIMESTAMP, messagelog = :message, retries = :retries", kMayEnd,
-        EndValues(job));
+        "status = 'Finished', sended = LOCALTIMESTAMP, messagelog = :message, retries = :retries, instances = "
+        ":instances",
+        kMayEnd, values);
     if (isFinished)
         RemoveJobFile(job);
     return isFinished;

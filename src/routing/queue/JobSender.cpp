@@ -102,7 +102,9 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
     for (;;) {
         m_corrections = CorrectedSendJobs();
         const JobImages found = FindJobImages(m_job);
-        if (!HasAllImages(m_job)) // there may be others now, with letters that nobody has seen
+        if (m_job.fileName.isEmpty())
+            m_job.instances = found.total; // the list of jobs tells how many there are now
+        if (!HasAllImages(m_job))          // there may be others now, with letters that nobody has seen
             return Result::TryAgain;
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));
