@@ -415,8 +415,14 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
         study.studyDate = QDate(2027, 1, 10);
         TCorrection().AddStudy(patient, study);
     }
-    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.2018"}, Window());
-    ASSERT_TRUE(Ordered());
+    for (const int year : {2015, 2018}) { // the last one is meant
+        BeginStudy(
+            {.patient = {{"", "Rex"}}, .studyInstanceUID = QStringLiteral("1.2.%1").arg(year)}, Window());
+        EXPECT_TRUE(WaitFor([&] {
+            const auto order = m_studies->MakeOrder();
+            return order && order->patient.birthDate.year() == year;
+        })) << year;
+    }
     const TMessageAnswers user({Answer::Cancel});
     SetLookedUp(TDicomIdfrs::CreateForStudy("", "Rex", "1.2.2018"));
     const auto order = m_studies->AskOrder();

@@ -158,6 +158,21 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString::number(Count("dicpat"));
             },
             "2", both + ", 3.1: Smith^Rex 2015 (20150101)"},
+        {"a study whose first image lacks the date",
+            [this] {
+                const auto store = [this](const char* series, const char* birthDate) {
+                    Store({.patientName = kRex.name,
+                        .patientID = "",
+                        .study = "3",
+                        .series = series,
+                        .instance = QString(series) + ".1",
+                        .others = {{tag::PatientBirthDate, birthDate}}});
+                    return QString::number(Count("dicpat"));
+                };
+                const QString unknown = store("3.1", "");
+                return unknown + store("3.2", "20180101");
+            },
+            "32", both + ", 3.1: Smith^Rex 2018 (), 3.2: Smith^Rex 2018 (20180101)"},
         {"listed and opened",
             [this] {
                 List();

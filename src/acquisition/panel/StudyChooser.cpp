@@ -29,13 +29,26 @@ QString NameOf(const TDBStudy& study)
                                             : QStringLiteral("%1, %2").arg(study.studyDescription, date);
 }
 
+// The current one comes first.
 QStringList GetOpenStudies(int patientKey)
 {
     QStringList studies;
+    if (GetDataContainer2().GetCurrentPatientKey() == patientKey)
+        studies << GetIDService().GetStudyUID(GetDataContainer2().GetCurrentStudyKey());
     if (const auto patient = GetDataContainer2().GetPatientsList().Find(patientKey))
         for (const auto& study : patient->GetReadAccess())
             studies << GetIDService().GetStudyUID(study->GetKey());
     return studies;
+}
+
+// Without an ID, only the date of birth tells patients of one name apart.
+QString NameOf(const TDBPatient& patient)
+{
+    const QString name = PatientToDisplayText(patient.GetIdentity());
+    const QString birthDate = DateToDisplayText(patient.birthDate);
+    return patient.patientID.trimmed().isEmpty() && !birthDate.isEmpty()
+        ? name + QStringLiteral(" * ") + birthDate
+        : name;
 }
 
 // The study that the patient list has selected, as it is stored.
@@ -142,8 +155,7 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
         && found->studies.size() == m_found->studies.size();
     m_found = found;
     m_patientKey = patientKey;
-    m_patient->setText(
-        found ? PatientToDisplayText(found->patient.GetIdentity()) : Text(text::NoStoredPatient));
+    m_patient->setText(found ? NameOf(found->patient) : Text(text::NoStoredPatient));
     m_studyList->clear();
     for (const TDBStudy& study : found ? found->studies : std::vector<TDBStudy>())
         m_studyList->addItem(NameOf(study), study.studyInstanceUID);
@@ -237,10 +249,10 @@ std::optional<ScanOrder> TStudyChooser::AskWhoIsMeant() const
         return order;
 
     const PatientIdentity patient = order->patient.GetIdentity();
-    QString question = Text(text::NewImagesFor).arg(PatientToDisplayText(patient), NameOf(order->study));
+    QString question = Text(text::NewImagesFor).arg(NameOf(order->patient), NameOf(order->study));
     if (lookedUp && (!isShown || lookedUp->first.patient.id != order->patient.id))
-        question += QStringLiteral("\n\n")
-            + Text(text::AnotherIsSelected).arg(PatientToDisplayText(lookedUp->first.patient.GetIdentity()));
+        question +=
+            QStringLiteral("\n\n") + Text(text::AnotherIsSelected).arg(NameOf(lookedUp->first.patient));
     if (!AskOkCancel(question))
         return {};
     if (isShown) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Several patients of one name have no ID: he is meant whose study is open, or nobody.
+// Several patients of one name have no ID: he is meant whose study is open, the current one first, or nobody.
 void LeaveNamesakesOut(std::vector<TDBStudy>& studies, const QStringList& openStudies)
 {
     const auto isOfOther = [](int patient) {
@@ -17,9 +17,12 @@ void LeaveNamesakesOut(std::vector<TDBStudy>& studies, const QStringList& openSt
     };
     if (studies.empty() || std::ranges::none_of(studies, isOfOther(studies.front().patientDBID)))
         return;
-    const auto open = std::ranges::find_if(
-        studies, [&](const TDBStudy& study) { return openStudies.contains(study.studyInstanceUID); });
-    std::erase_if(studies, isOfOther(open == studies.end() ? -1 : open->patientDBID));
+    int meant = -1;
+    for (const QString& open : openStudies)
+        if (const auto study = std::ranges::find(studies, open, &TDBStudy::studyInstanceUID);
+            study != studies.end() && meant < 0)
+            meant = study->patientDBID;
+    std::erase_if(studies, isOfOther(meant));
 }
 
 }

@@ -108,3 +108,9 @@ void AddPatient(
     if (!id.isEmpty())
         filter.Add(idColumn + QStringLiteral(" = %1"), id);
 }
+
+void AddDateOfBirth(TSqlFilter& filter, const QDate& date)
+{
+    filter.Add(QStringLiteral("pat.tag00100030 IS NOT DISTINCT FROM %1"),
+        date.isValid() ? QVariant(QDateTime(date, QTime(0, 0), Qt::UTC)) : QVariant());
+}

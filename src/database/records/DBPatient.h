@@ -48,3 +48,5 @@ private:
 void AddPatient(TSqlFilter& filter, const PatientIdentity& patient,
     const QString& nameColumn = QStringLiteral("pat.tag00100010"),
     const QString& idColumn = QStringLiteral("pat.tag00100020"));
+// Which one of several patients of that name without an ID. An invalid date means him who has none.
+void AddDateOfBirth(TSqlFilter& filter, const QDate& date);

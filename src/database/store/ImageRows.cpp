@@ -4,6 +4,7 @@
 #include "database/records/DBPatient.h"
 #include "database/store/ImageSelection.h"
 #include "foundation/dicom/DicomDateTime.h"
+#include "foundation/texts/DisplayText.h"
 #include "interfaces/ImageNames.h"
 
 namespace {
@@ -188,8 +189,8 @@ bool HasRowOfFile(const IConnection& connection, const QString& stem, int number
 
 ImagePlace TImageRows::FindOrAddPlace(const QString& stem, const StemCheck& isInUse) const
 {
-    if (const auto found = FindPlace()) {
-        AddBirthDate(found->patient);
+    if (auto found = FindPlace()) {
+        found->patient = FollowBirthDate(found->patient, found->study);
         return *found;
     }
 
@@ -243,24 +244,20 @@ bool TImageRows::IsStudyAsInImage(int study) const
     return filter.BindTo(query).ExecFirst();
 }
 
+std::optional<int> TImageRows::FindPatient() const
+{
+    TSqlFilter filter = PatientFilter();
+    if (const ImagedPatient patient = GetPatient(); patient.identity.id.trimmed().isEmpty())
+        AddDateOfBirth(filter, DateOfDicomText(patient.birthDate));
+    TSqlQuery query(m_connection,
+        QStringLiteral("SELECT FIRST 1 pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? std::optional(query.GetInt(0)) : std::nullopt;
+}
+
 int TImageRows::FindOrAddPatient() const
 {
-    const TSqlFilter filter = PatientFilter();
-    TSqlQuery query(m_connection,
-        QStringLiteral("SELECT pat.id, pat.tag00100030") + JoinedTables(ImageLevel::Patient)
-            + filter.Where());
-    filter.BindTo(query).Exec();
-    const ImagedPatient patient = GetPatient();
-    std::pair found{false, -1}; // whether it has the same date of birth, and its id: the latest one counts
-    while (query.Next()) {
-        const ImagedPatient known{patient.identity, DateToDicomDate(query.GetDateTime(1).date())};
-        if (IsSamePatient(known, patient))
-            found = std::max(found, std::pair(known.birthDate == patient.birthDate, query.GetInt(0)));
-    }
-    if (found.second < 0)
-        return Add("dicpat", {});
-    AddBirthDate(found.second);
-    return found.second;
+    const std::optional<int> found = FindPatient();
+    return found ? *found : Add("dicpat", {});
 }
 
 ImagedPatient TImageRows::GetPatient() const
@@ -283,15 +280,45 @@ void TImageRows::AddBirthDate(int patient) const
         .Exec();
 }
 
+// The first image of a study may lack the date of birth, which tells a patient without an ID from others of
+// his name. With the date, the study gets its own patient. Answers who that is.
+int TImageRows::FollowBirthDate(int patient, int study) const
+{
+    const ImagedPatient imaged = GetPatient();
+    if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
+        return patient;
+    TSqlQuery query(m_connection,
+        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id) FROM dicpat pat "
+        "WHERE pat.id = :id AND pat.tag00100030 IS NULL");
+    if (!query.Bind("id", patient).ExecFirst())
+        return patient;
+    const bool isOnlyStudy = query.GetInt(0) == 1;
+    const std::optional<int> known = FindPatient();
+    if (isOnlyStudy && !known) {
+        AddBirthDate(patient);
+        return patient;
+    }
+    const int own = known ? *known : Add("dicpat", {});
+    for (const auto& [table, key] :
+        {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
+        TSqlQuery(m_connection,
+            QStringLiteral("UPDATE %1 SET dicpatid = :own WHERE %2 = :study")
+                .arg(QLatin1String(table), QLatin1String(key)))
+            .Bind("own", own)
+            .Bind("study", study)
+            .Exec();
+    if (isOnlyStudy)
+        TSqlQuery(m_connection, "DELETE FROM dicpat WHERE id = :id").Bind("id", patient).Exec();
+    return own;
+}
+
 // A study stays together, also when one of its images lacks the date of birth.
 std::pair<int, int> TImageRows::FindOrAddStudy() const
 {
     if (const auto study = FindStudy()) {
         TSqlQuery query(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
         query.Bind("id", *study).ExecFirst();
-        const int patient = query.GetInt(0);
-        AddBirthDate(patient);
-        return {patient, *study};
+        return {FollowBirthDate(query.GetInt(0), *study), *study};
     }
     const int patient = FindOrAddPatient();
     return {patient, Add("dicstud", {{"dicpatid", patient}})};

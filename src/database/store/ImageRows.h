@@ -49,7 +49,8 @@ public:
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
     // Whom the image names, with his date of birth as rows have it.
     ImagedPatient GetPatient() const;
-    // His row. Patients of one name without an ID have one for each date of birth.
+    // His row. Patients of one name without an ID have one for each date of birth,
+    // and one for the images that lack it: nobody knows whose these are.
     int FindOrAddPatient() const;
     // Does nothing where his row has one, or he has an ID.
     void AddBirthDate(int patient) const;
@@ -64,8 +65,10 @@ public:
 private:
     TSqlFilter PatientFilter() const;
     void AddSeries(TSqlFilter& filter) const;
-    TSqlFilter SeriesFilter() const;            // with its patient and study
+    TSqlFilter SeriesFilter() const; // with its patient and study
+    std::optional<int> FindPatient() const;
     std::pair<int, int> FindOrAddStudy() const; // with its patient, who comes first
+    int FollowBirthDate(int patient, int study) const;
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;

@@ -38,9 +38,7 @@ TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
     if (keys.patient)
         AddPatient(filter, *keys.patient);
     if (level == ImageLevel::Patient && keys.birthDate && keys.patient->id.trimmed().isEmpty())
-        filter.Add(QStringLiteral("pat.tag00100030 IS NOT DISTINCT FROM %1"),
-            keys.birthDate->isValid() ? QVariant(QDateTime(*keys.birthDate, QTime(0, 0), Qt::UTC))
-                                      : QVariant());
+        AddDateOfBirth(filter, *keys.birthDate);
     return filter;
 }
 
