@@ -3,6 +3,7 @@
 #include "platform/Exception.h"
 
 #include <QNetworkInterface>
+#include <QSysInfo>
 
 #include <algorithm>
 #include <vector>
@@ -45,6 +46,14 @@ QString GetMACAddressText()
 {
     const std::optional<TMACAddress> address = GetMACAddress();
     return address ? MACAddressToText(*address) : QString();
+}
+
+QStringList GetOwnerTexts()
+{
+    QStringList texts;
+    for (const TMACAddress& address : EthernetAddresses())
+        texts << MACAddressToText(address);
+    return texts << QString::fromLatin1(QSysInfo::machineUniqueId().left(32));
 }
 
 TMACAddress StrToMACAddress(const QString& text)

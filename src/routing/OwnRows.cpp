@@ -6,13 +6,10 @@
 
 namespace {
 
-// A workstation that was docked when it added a row still knows it without the dock's adapter.
-QString OwnAddresses()
+QString OwnTexts()
 {
-    QStringList addresses;
-    while (const auto address = GetMACAddress(int(addresses.size())))
-        addresses << MACAddressToText(*address);
-    return u'|' + addresses.join(u'|') + u'|';
+    const QStringList texts = GetOwnerTexts() << GetMACAddressText(); // former versions wrote the last one
+    return u'|' + texts.join(u'|') + u'|';
 }
 
 }
@@ -24,5 +21,5 @@ void AddOwnRows(TSqlFilter& filter, const QString& database)
         && name == ParseDatabaseName(MultiDatabaseConfig().GetStandardDatabase().databaseFilepath))
         return;
     filter.Add(QStringLiteral("POSITION('|' || COALESCE(mac, '') || '|' IN CAST(%1 AS VARCHAR(1000))) > 0"),
-        OwnAddresses());
+        OwnTexts());
 }

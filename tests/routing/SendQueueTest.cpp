@@ -4,6 +4,7 @@
 #include "database/store/SendJobs.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "platform/NetworkAdapter.h"
 #include "routing/QueueFixture.h"
 #include "routing/RoutingTexts.h"
 #include "routing/queue/Compression.h"
@@ -239,6 +240,20 @@ TEST_F(SendQueue, JobsAreSentAfterTheUserHasTurnedToAnotherDatabase)
     runner.Stop();
     MultiDatabaseConfig().Databases = std::vector<TDatabaseItem>();
     EXPECT_EQ(Received(), QStringList("1.1"));
+}
+
+// A database on a server has the rows of several workstations.
+TEST_F(SendQueue, ANotebookThatIsDockedKnowsTheJobsFromBefore)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    DBPreferences().DBFile = m_file + "x";
+    const std::pair<QString, std::size_t> owners[] = {
+        {GetOwnerTexts().first(), 1}, {GetOwnerTexts().last(), 1}, {"00-11-22-33-44-55", 0}};
+    for (const auto& [owner, count] : owners) {
+        TSqlQuery(GetConnection(m_file), "UPDATE dicsendjob SET mac = :mac").Bind("mac", owner).Exec();
+        EXPECT_EQ(FindDueJobs(m_file).size(), count) << owner.toStdString();
+    }
 }
 
 TEST_F(SendQueue, ADatabaseThatCannotBeWrittenDoesNotHoldUpTheOthers)

@@ -10,18 +10,9 @@
 #include "interfaces/ImageNames.h"
 #include "platform/NetworkAdapter.h"
 
-#include <QSysInfo>
-
 namespace {
 
 constexpr int kLongestLabel = 32; // characters of the label of a disc
-
-// Machines without a network have a number too.
-QString OwnMachine()
-{
-    const QString address = GetMACAddressText();
-    return address.isEmpty() ? QString::fromLatin1(QSysInfo::machineUniqueId().left(32)) : address;
-}
 
 QString FlagText(bool isSet)
 {
@@ -117,7 +108,7 @@ void StoreJob(ArchiveJob& job, const ImageDatabase& database, const QString& arc
             "medianumber, medialabel, status) VALUES (CURRENT_TIMESTAMP, :identifier, :mac, :automatic, "
             ":suspended, :params, :destination, :number, :label, :status) RETURNING id");
         insert.Bind("identifier", "OldestStudiesArchiveJob")
-            .Bind("mac", OwnMachine())
+            .Bind("mac", GetOwnerTexts().first())
             .Bind("automatic", FlagText(job.settings.automatic))
             .Bind("suspended", FlagText(false))
             .Bind("params", job.settings.ToText())
@@ -150,7 +141,8 @@ std::optional<ArchiveJob> FindUnfinishedJob(const QString& databaseFile)
     TSqlQuery query(GetConnection(databaseFile),
         "SELECT FIRST 1 id, medialabel, status, params, destination FROM archivejob "
         "WHERE automatic = 'T' AND status < :completed AND mac = :mac ORDER BY medianumber");
-    query.Bind("completed", static_cast<int>(ArchiveJobStatus::Completed)).Bind("mac", OwnMachine());
+    query.Bind("completed", static_cast<int>(ArchiveJobStatus::Completed))
+        .Bind("mac", GetOwnerTexts().first());
     return query.ExecFirst() ? std::optional(ReadJob(query)) : std::nullopt;
 }
 
@@ -158,7 +150,9 @@ QStringList FindFinishedLabels(const QString& databaseFile)
 {
     TSqlQuery query(GetConnection(databaseFile),
         "SELECT medialabel FROM archivejob WHERE status >= :completed AND mac = :mac");
-    query.Bind("completed", static_cast<int>(ArchiveJobStatus::Completed)).Bind("mac", OwnMachine()).Exec();
+    query.Bind("completed", static_cast<int>(ArchiveJobStatus::Completed))
+        .Bind("mac", GetOwnerTexts().first())
+        .Exec();
     QStringList labels;
     while (query.Next())
         labels << query.GetText(0);

@@ -64,7 +64,7 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
         .Bind("protocol", request.protocol)
         .Bind("uidkey", anonymizerKey)
         .Bind("lastchecked", lastChecked)
-        .Bind("mac", GetMACAddressText())
+        .Bind("mac", GetOwnerTexts().first())
         .ExecFirst();
     ++NewSendJobs();
     return insert.GetInt(0);

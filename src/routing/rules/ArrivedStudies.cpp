@@ -50,7 +50,7 @@ try {
     TSqlQuery insert(connection,
         "INSERT INTO routing (mac, patientname, patientid, studyuid, callingtitle, calledtitle, actiontype) "
         "VALUES (:mac, :name, :patientid, :study, :calling, :called, '') RETURNING id");
-    insert.Bind("mac", GetMACAddressText())
+    insert.Bind("mac", GetOwnerTexts().first())
         .Bind("name", key[1])
         .Bind("patientid", key[2])
         .Bind("study", key[3])

@@ -67,7 +67,7 @@ void AddTask(const IConnection& connection, const TImageKeys& study, const QStri
     TSqlQuery(connection,
         "INSERT INTO routing (mac, patientname, patientid, studyuid, rulename, actiontype, actiondata) "
         "VALUES (:mac, :name, :patientid, :study, :rule, :type, :data)")
-        .Bind("mac", GetMACAddressText())
+        .Bind("mac", GetOwnerTexts().first())
         .Bind("name", study.GetPatientName())
         .Bind("patientid", study.GetPatientID())
         .Bind("study", study.studyInstanceUID)
