@@ -581,6 +581,24 @@ TEST_F(SendQueue, AnAnonymousStudyOfTheWorklistStaysOnePatient)
     EXPECT_EQ(patients.size(), 1);
 }
 
+TEST_F(SendQueue, AJobThatFollowsAnotherKnowsWhatTheStationHasOrIsNotAdded)
+{
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.3"});
+    request.description = BuildJobDescription("Peer", kWorklistOrigin);
+    Store({.instance = "1.1"});
+    AddRestOfStudy(request, GetConnection());
+    TJobSender(TakeJob(FirstJob()).value()).Run({});
+    Store({.instance = "1.2"});
+    TSqlQuery(GetConnection(),
+        "CREATE TRIGGER fault FOR dicsendjob BEFORE UPDATE AS DECLARE n INTEGER; BEGIN n = 1 / 0; END")
+        .Exec();
+    EXPECT_THROW(AddRestOfStudy(request, GetConnection()), EDataBaseError);
+    EXPECT_EQ(LoadJobs(m_file).size(), 1u);
+    TSqlQuery(GetConnection(), "DROP TRIGGER fault").Exec();
+    EXPECT_TRUE(AddRestOfStudy(request, GetConnection()));
+    EXPECT_GT(LoadJobs(m_file).front().lastSent, 0);
+}
+
 // It has just looked for images for the last time.
 TEST_F(SendQueue, AJobDoesNotEndWithoutTheImageThatARuleLeavesToIt)
 {

@@ -298,6 +298,10 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             && !HasImagesAfter(job->lastSent, request.images, isAnonymous, connection))
             return false;
     }
+    // The new job is seen together with what its station has already.
+    std::optional<TSqlTransaction> transaction;
+    if (connection->GetTransaction() == 0)
+        transaction.emplace(connection);
     const int id = AddSendJobRow(request, connection);
     // Without the former key the patient gets another name, under which the node has nothing yet.
     if (hasLast && (!isAnonymous || !last.GetText(1).isEmpty()))
@@ -309,6 +313,8 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
             .Bind("last", last.GetInt(0))
             .Bind("id", id)
             .Exec();
+    if (transaction)
+        transaction->Commit();
     return true;
 }
 
