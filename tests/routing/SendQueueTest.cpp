@@ -13,6 +13,7 @@
 #include "routing/queue/JobSender.h"
 #include "routing/queue/SendQueueRunner.h"
 #include "routing/queue/StationProtocol.h"
+#include "support/ShortMemory.h"
 #include "support/TestFiles.h"
 
 #include <fcntl.h>
@@ -365,6 +366,38 @@ TEST_F(SendQueue, AJobWaitsForRoomForItsCopies)
 }
 
 // Also while the same job still tries another image.
+TEST_F(SendQueue, AJobWaitsForMemoryForItsCopies)
+{
+    constexpr int kSide = 7000;
+    const QString source = m_folder.filePath("large.dcm");
+    Write({.instance = "1.1"}, source);
+    {
+        TDicomObject image;
+        image.LoadFromFile(source);
+        image.Data().SetInt(tag::Rows, kSide);
+        image.Data().SetInt(tag::Columns, kSide);
+        image.Data().Put(
+            TElement::CreateFromData(tag::PixelData, QByteArray(kSide * kSide * 2, '\1'), VR::OW));
+        image.SaveToFile(source);
+    }
+    ConvertTransferSyntax(
+        source, source, QLatin1String(syntax::JpegLossless)); // has to be decoded for a copy
+    m_store.OpenStore(m_file)->Store(source);
+    Store({.instance = "1.2"});
+    TSendJobRequest request = JobFor(m_study);
+    request.protocol = JobProtocol{.anonymize = true}.Pack();
+    m_store.AddSendJob(request);
+    {
+        const ShortMemory memory(kSide * kSide);
+        TJobSender(TakeJob(FirstJob()).value()).Run({});
+    }
+    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
+    EXPECT_TRUE(FirstJob().message.contains("memory")) << FirstJob().message.toStdString();
+    EXPECT_EQ(Received().size(), 1);
+    EXPECT_EQ(TryAgain().status, JobStatus::Finished) << FirstJob().message.toStdString();
+    EXPECT_EQ(Received().size(), 2);
+}
+
 TEST_F(SendQueue, WhatTheNodeRefusesForGoodIsNotTriedAgain)
 {
     StoreStudy();

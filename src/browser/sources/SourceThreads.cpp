@@ -43,7 +43,11 @@ std::stop_source TSourceThreads::Start(const QString& name, std::function<void(s
     try {
         std::thread([name, leave, token = stop.get_token(), call = std::move(call)]() mutable {
             PrepareWorkerThread(name, WorkerPriority::Normal);
-            call(token);
+            try {
+                call(token);
+            } catch (...) {
+                ReportWorkerError(name);
+            }
             call = nullptr; // frees what the call held before the thread counts as ended
             leave();
         }).detach();

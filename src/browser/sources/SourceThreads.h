@@ -18,7 +18,7 @@ public:
     TSourceThreads(const TSourceThreads&) = delete;
     TSourceThreads& operator=(const TSourceThreads&) = delete;
 
-    // The call may raise nothing.
+    // What the call raises goes to the log of the system: the program goes on.
     std::stop_source Start(const QString& name, std::function<void(std::stop_token)> call);
 
 private:

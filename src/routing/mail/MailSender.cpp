@@ -94,12 +94,10 @@ void TMailSender::Send(std::span<const JobImage> images, const std::stop_token& 
             return;
         try {
             Add(image, stop);
-        } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
-            NoteError(error.Message());
         } catch (const ENeverAnonymous&) {
             m_leftOut.push_back(image);
-        } catch (const Exception& error) {
-            NoteProblem(image, error.Message());
+        } catch (const std::exception&) {
+            NoteFailure(image);
         }
     }
     if (!stop.stop_requested() && !m_isNodeLost)
@@ -128,7 +126,7 @@ void TMailSender::Add(const JobImage& image, const std::stop_token& stop)
         m_mail = std::make_unique<TMailFile>();
     try {
         m_mail->AddImage(file, ++m_number);
-    } catch (const Exception&) { // half of it may be in the mail: the others go in a new one
+    } catch (const std::exception&) { // half of it may be in the mail: the others go in a new one
         m_mail.reset();
         m_size = 0;
         Send(std::exchange(m_images, {}), stop);

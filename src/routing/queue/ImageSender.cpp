@@ -90,12 +90,9 @@ std::vector<JobImage> TImageSender::SendPart(
                 listed.push_back(&image);
         } catch (const ENeverAnonymous&) {
             m_leftOut.push_back(image);
-        } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
+        } catch (const std::exception&) {
             m_hasFailed = true;
-            NoteError(error.Message());
-        } catch (const Exception& error) {
-            m_hasFailed = true;
-            NoteProblem(image, error.Message());
+            NoteFailure(image);
         }
     }
 
@@ -118,9 +115,9 @@ std::vector<JobImage> TImageSender::SendPart(
     };
     try {
         list.SendAll([this](const QString&, int, int) { return mayLeave(); }, stop);
-    } catch (const Exception& error) {
+    } catch (const std::exception& error) {
         if (tried < listed.size() || !inOtherSyntax.empty()) // errors of single images are noted above
-            NoteError(error.Message());
+            NoteError(QString::fromUtf8(error.what()));
     }
     m_isNodeLost = tried < listed.size() && !stop.stop_requested();
     return inOtherSyntax;

@@ -384,9 +384,9 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     if (isCorrected && !taken.fileName.isEmpty()) {
         try {
             CorrectJobFile(taken);
-        } catch (const Exception& error) {
+        } catch (const std::exception& error) {
             ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Failed', messagelog = :message"),
-                kIsPending, {{"message", CutText(error.Message(), kMessageCharacters)}});
+                kIsPending, {{"message", CutText(QString::fromUtf8(error.what()), kMessageCharacters)}});
             return {};
         }
     }

@@ -40,7 +40,7 @@ bool WasCorrected(const JobImage& image)
         TDicomObject header;
         header.LoadFromFile(image.path);
         return HasOtherPatientNow(header.Data());
-    } catch (const Exception&) {
+    } catch (const std::exception&) {
         return false; // why the file can't be read was told by the sender
     }
 }
@@ -64,8 +64,8 @@ bool TJobSender::Run(std::stop_token stop)
         m_refusal = TellRefused();
     } catch (const EAbort& error) {
         m_error = error.Message();
-    } catch (const Exception& error) { // the database may answer the next time
-        m_error = error.Message();
+    } catch (const std::exception& error) { // the database may answer the next time, or memory suffice
+        m_error = QString::fromUtf8(error.what());
         result = Result::TryAgain;
     }
     const bool isStopped = stop.stop_requested();
@@ -81,8 +81,8 @@ bool TJobSender::Run(std::stop_token stop)
                 LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
             }
             isWritten = true;
-        } catch (const Exception& error) {
-            LogError(kSource, error.Message());
+        } catch (const std::exception& error) {
+            LogError(kSource, QString::fromUtf8(error.what()));
             Pause(stop, kDatabasePause);
             isWritten = stop.stop_requested();
         }
@@ -221,8 +221,8 @@ bool TJobSender::SaveProgress()
     NoteProgress();
     try {
         return SaveJobProgress(m_job);
-    } catch (const Exception& error) {
-        LogWarning(kSource, error.Message());
+    } catch (const std::exception& error) {
+        LogWarning(kSource, QString::fromUtf8(error.what()));
         return true; // the next time will tell whether the images were corrected
     }
 }
@@ -231,8 +231,8 @@ bool TJobSender::IsInForce() const
 {
     try {
         return IsStillTaken(m_job);
-    } catch (const Exception& error) {
-        LogWarning(kSource, error.Message());
+    } catch (const std::exception& error) {
+        LogWarning(kSource, QString::fromUtf8(error.what()));
         return true; // the end of the try will tell whether the images were corrected
     }
 }

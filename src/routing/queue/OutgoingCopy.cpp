@@ -38,10 +38,10 @@ bool TryConvert(const QString& source, const QString& target, const QString& tra
         return true;
     } catch (const EInOutError&) {
         throw; // a full disk takes the image as it is no more than this
-    } catch (const Exception& error) {
+    } catch (const std::exception& error) {
         if (!IsCompressed(transferSyntax))
             throw;
-        LogWarning(QStringLiteral("Send queue"), error.Message());
+        LogWarning(QStringLiteral("Send queue"), QString::fromUtf8(error.what()));
         return false;
     }
 }

@@ -37,7 +37,7 @@ void TidyUp()
 {
     try {
         RemoveLostJobFiles();
-    } catch (const Exception&) { // the next start tries again
+    } catch (const std::exception&) { // the next start tries again
     }
 }
 
@@ -151,8 +151,8 @@ void TSendQueueRunner::StartDueJobs()
         try {
             if (const auto taken = TakeJob(*job))
                 Begin(*taken);
-        } catch (const Exception& error) { // the other queues go on
-            LogError(kSource, error.Message());
+        } catch (const std::exception& error) { // the other queues go on
+            LogError(kSource, QString::fromUtf8(error.what()));
             Queue& queue = QueueOf(job->database);
             queue.isClosed = true;
             queue.hasDueJobs = false;
@@ -229,10 +229,11 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
         }
         isSettled = !database.isInUse && due.empty() && !HasWaitingJobs(database.file);
         queue.fault.clear();
-    } catch (const Exception& error) {
+    } catch (const std::exception& error) {
         queue.isClosed = true;
-        if (database.isInUse && std::exchange(queue.fault, error.Message()) != error.Message())
-            LogError(kSource, error.Message());
+        const QString fault = QString::fromUtf8(error.what());
+        if (database.isInUse && std::exchange(queue.fault, fault) != fault)
+            LogError(kSource, fault);
     }
     queue.hasDueJobs = !due.empty();
     queue.lastLook = std::chrono::steady_clock::now();
@@ -246,18 +247,24 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
 void TSendQueueRunner::Begin(const TSendJob& job)
 {
     Sending& sending = m_sending.emplace_back(job.GetTarget(), job);
-    sending.thread = std::jthread([this, &sending, job](std::stop_token stop) {
-        PrepareWorkerThread(QStringLiteral("Send"), WorkerPriority::Low);
-        try {
-            sending.isTargetLost = !TJobSender(job).Run(std::move(stop));
-        } catch (...) {
-            ReportWorkerError(QStringLiteral("Send"));
-        }
-        sending.isDone = true;
-        const std::lock_guard lock(m_endMutex);
-        m_hasEnded = true;
-        m_end.notify_one();
-    });
+    try {
+        sending.thread = std::jthread([this, &sending, job](std::stop_token stop) {
+            PrepareWorkerThread(QStringLiteral("Send"), WorkerPriority::Low);
+            try {
+                sending.isTargetLost = !TJobSender(job).Run(std::move(stop));
+            } catch (...) {
+                ReportWorkerError(QStringLiteral("Send"));
+            }
+            sending.isDone = true;
+            const std::lock_guard lock(m_endMutex);
+            m_hasEnded = true;
+            m_end.notify_one();
+        });
+    } catch (...) { // there are too many threads: the job waits
+        m_sending.pop_back();
+        ReleaseJob(job);
+        throw;
+    }
 }
 
 bool IsDicomServiceRunning()

@@ -16,11 +16,20 @@ void TSender::CheckIdentity(const JobImage& image)
         throw EAbort(QStringLiteral("File %1 is incomplete.").arg(image.path));
 }
 
-void TSender::NoteProblem(const JobImage& image, const QString& text)
+void TSender::NoteFailure(const JobImage& image)
 {
-    if (image.id == 0 || QFileInfo::exists(image.path))
-        ++m_hopeless;
-    NoteError(text);
+    try {
+        throw;
+    } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
+        NoteError(error.Message());
+    } catch (const std::bad_alloc&) { // as there may be in memory
+        NoteError(QStringLiteral("There is not enough memory for %1.").arg(image.path));
+    } catch (const std::exception& error) {
+        // A stored image whose file is gone was moved or deleted meanwhile: the next try looks for it.
+        if (image.id == 0 || QFileInfo::exists(image.path))
+            ++m_hopeless;
+        NoteError(QString::fromUtf8(error.what()));
+    }
 }
 
 void TSender::NoteError(const QString& text)

@@ -37,9 +37,8 @@ protected:
     // that one of another patient may lie there.
     static void CheckIdentity(const JobImage& image);
 
-    // Notes that the image can't be sent. A stored one whose file is gone was moved or deleted meanwhile:
-    // the next try looks for it.
-    void NoteProblem(const JobImage& image, const QString& text);
+    // Notes the exception that is being handled: the image can't be sent.
+    void NoteFailure(const JobImage& image);
     void NoteError(const QString& text);
 
     QString m_error;

@@ -39,8 +39,8 @@ std::vector<std::unique_ptr<TDicomObject>> ReadSeries(const ImageDatabase& datab
             header->LoadFromFile(file);
             headers.push_back(std::move(header));
             series.insert(image.record.seriesDBID);
-        } catch (const Exception& error) {
-            LogWarning(kSource, error.Message());
+        } catch (const std::exception& error) {
+            LogWarning(kSource, QString::fromUtf8(error.what()));
         }
     }
     return headers;
@@ -201,12 +201,13 @@ void TRuleRunner::Run(std::stop_token stop)
             ApplyRules(database);
             StartTasks(database, stop);
             fault.clear();
-        } catch (const Exception& error) {
+        } catch (const std::exception& error) {
             // When another workstation changes the same rows, the next look finds them as they are then.
             const auto* database = dynamic_cast<const EDataBaseError*>(&error);
             const bool isPassing = database && database->IsConflict();
-            if (std::exchange(fault, error.Message()) != error.Message())
-                LogMessage({}, kSource, error.Message(), isPassing ? LogLevel::Information : LogLevel::Error);
+            const QString text = QString::fromUtf8(error.what());
+            if (std::exchange(fault, text) != text)
+                LogMessage({}, kSource, text, isPassing ? LogLevel::Information : LogLevel::Error);
         }
     }
 }
@@ -366,9 +367,9 @@ void TRuleRunner::Copy(const Task& task, const std::stop_token& stop)
     } catch (const ERuleToCorrect& fault) {
         TellUser(fault.Message());
         Postpone(task.id);
-    } catch (const Exception& error) {
+    } catch (const std::exception& error) {
         if (!stop.stop_requested())
-            LogError(kSource, error.Message());
+            LogError(kSource, QString::fromUtf8(error.what()));
         Postpone(task.id, dynamic_cast<const EImagesAbsent*>(&error));
     }
 }
