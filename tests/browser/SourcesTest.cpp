@@ -333,12 +333,17 @@ TEST_F(DatabaseSource, OthersWithoutIDStillComeWhenOneIsDeleted)
     node->Hang();
     const RetrievePtr retrieve = TRetrieves::Instance().Start(node,
         {{.viewKind = vkPatientView,
-            .keys = {{tag::PatientName, VR::PN, "Roe^Rita"}, {tag::PatientID, VR::LO, ""}},
-            .target = MoveTarget::Database}});
+             .keys = {{tag::PatientName, VR::PN, "Roe^Rita"}, {tag::PatientID, VR::LO, ""}},
+             .target = MoveTarget::Database},
+            {.viewKind = vkPatientView,
+                .keys = {{tag::PatientName, VR::PN, john.patientName}, {tag::PatientID, VR::LO, ""},
+                    {tag::PatientBirthDate, VR::DA, "20150101"}},
+                .target = MoveTarget::Database}});
     EXPECT_EQ(m_source.Delete(patient, {}), DeleteResult::Deleted);
     node->Release();
     ASSERT_TRUE(WaitFor([] { return TRetrieves::Instance().GetLasting().empty(); }));
-    EXPECT_EQ(retrieve->GetRows()[0].state, msFinished);
+    for (const TRetrieve::Row& row : retrieve->GetRows())
+        EXPECT_EQ(row.state, msFinished);
     EXPECT_TRUE(mayCome(john));
     EXPECT_FALSE(mayCome(other));
     EXPECT_EQ(StoredFiles().join(u' '), "I0000001.001");

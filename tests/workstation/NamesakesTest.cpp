@@ -23,20 +23,22 @@ protected:
     NamesakesWithoutID() { GUIConfig().SuppressDeleteConfimDialog = true; }
     ~NamesakesWithoutID() override { GUIConfig().SuppressDeleteConfimDialog = false; }
 
+    void StoreSeries(const char* study, const char* series, const char* birthDate)
+    {
+        Store({.patientName = kRex.name,
+            .patientID = kRex.id,
+            .study = study,
+            .series = series,
+            .instance = QString(series) + ".1",
+            .others = {{tag::PatientBirthDate, birthDate}}});
+    }
+
     // Study 1 is of the one born in 2015, and study 2 of the other, whose second series lacks the date.
     void StoreBoth()
     {
-        const auto store = [this](const char* study, const char* series, const char* birthDate) {
-            Store({.patientName = kRex.name,
-                .patientID = kRex.id,
-                .study = study,
-                .series = series,
-                .instance = QString(series) + ".1",
-                .others = {{tag::PatientBirthDate, birthDate}}});
-        };
-        store("1", "1.1", "20150101");
-        store("2", "2.1", "20180101");
-        store("2", "2.2", "");
+        StoreSeries("1", "1.1", "20150101");
+        StoreSeries("2", "2.1", "20180101");
+        StoreSeries("2", "2.2", "");
     }
 
     // As former versions did.
@@ -106,6 +108,9 @@ protected:
         throw Exception(QStringLiteral("Nobody has only study %1.").arg(study));
     }
 
+    // The one whose row comes first in the list.
+    TStudyRows::Choice FirstRow() { return {m_rows.GetRow(m_rows.index(0, 0))}; }
+
     void Correct(const QString& study)
     {
         const TImageKeys keys{.patient = kRex, .studyInstanceUID = study};
@@ -149,12 +154,7 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
         {"stored", [] { return QString(); }, "", both},
         {"more of the first one",
             [this] {
-                Store({.patientName = kRex.name,
-                    .patientID = "",
-                    .study = "3",
-                    .series = "3.1",
-                    .instance = "3.1.1",
-                    .others = {{tag::PatientBirthDate, "20150101"}}});
+                StoreSeries("3", "3.1", "20150101");
                 return QString::number(Count("dicpat"));
             },
             "2", both + ", 3.1: Smith^Rex 2015 (20150101)"},
@@ -191,6 +191,52 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString::number(m_rows.GetTopRowCount());
             },
             "1", second},
+        {"the first deleted, stored by a former version",
+            [this] {
+                JoinRows();
+                List();
+                m_rows.Delete({FirstRow()});
+                return QString();
+            },
+            "", second},
+        {"the first deleted, whose row has no date in a former version",
+            [this] {
+                JoinRows();
+                TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100030 = NULL").Exec();
+                List();
+                m_rows.Delete({FirstRow()});
+                return QString();
+            },
+            "", second},
+        {"the second deleted, while a former version has stored a part of the study",
+            [this] {
+                PartSecondStudy();
+                List();
+                m_rows.Delete({RowOf("2")});
+                return QString();
+            },
+            "", first},
+        {"the first exported, stored by a former version",
+            [this] {
+                JoinRows();
+                List();
+                QStringList images;
+                const auto add = [&](const QString&, const QString&, const QString& image, const QString&) {
+                    images << image;
+                };
+                m_rows.Move({FirstRow()}, MoveTarget::Callback, add);
+                EXPECT_TRUE(WaitFor([this] { return !m_rows.IsRetrieving(); }));
+                return images.join(' ');
+            },
+            "1.1.1", both},
+        {"one without namesakes sent",
+            [this] {
+                m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
+                StoreSeries("3", "3.1", "20180101");
+                List();
+                return QString::number(KeysForJobs(TStudyRows::KeysOf(FirstRow()), GetConnection()).size());
+            },
+            "1", second + ", 3.1: Smith^Rex 2018 (20180101)"},
         {"the second sent",
             [this] {
                 List();
@@ -226,6 +272,30 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString();
             },
             "", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
+        {"the second corrected, whose row alone got another date before",
+            [this] {
+                m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
+                StoreSeries("3", "3.1", "20180101");
+                TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100030 = '2017-01-01'").Exec();
+                const int unread = TCorrection().PartNamesakes(FindPatient({.patient = kRex}));
+                return QString::number(unread);
+            },
+            "0", "2.1: Smith^Rex 2017 (20180101), 2.2: Smith^Rex 2017 (), 3.1: Smith^Rex 2017 (20180101)"},
+        {"the first corrected, while nobody can read the images of the second",
+            [this] {
+                JoinRows();
+                QStringList away;
+                for (const FoundImage& image :
+                    FindImages(SelectByKeys({.studyInstanceUID = "2"}, ImageLevel::Study)))
+                    away << ExpectedPath(image.file);
+                for (const QString& file : away)
+                    QFile::rename(file, file + ".away");
+                const int unread = TCorrection().PartNamesakes(FindPatient({.patient = kRex}));
+                for (const QString& file : away)
+                    QFile::rename(file + ".away", file);
+                return QString::number(unread);
+            },
+            "1", first + ", 2.1: Smith^Rex 2015 (20180101), 2.2: Smith^Rex 2015 ()"},
         {"the second corrected, while a former version has stored a part of the study",
             [this] {
                 PartSecondStudy();

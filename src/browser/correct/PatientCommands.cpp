@@ -1,9 +1,9 @@
 #include "browser/correct/PatientCommands.h"
 
 #include "browser/BrowserTexts.h"
+#include "browser/correct/PartNamesakes.h"
 #include "browser/correct/PatientForm.h"
 #include "browser/reports/Reports.h"
-#include "browser/tools/BusyThread.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
@@ -37,15 +37,21 @@ TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
     return {.patient = patient.GetIdentity(), .studyInstanceUID = study.studyInstanceUID};
 }
 
+struct PatientAlone
+{
+    TDBPatient patient;
+    int uncheckedStudies; // may be of somebody else of his name
+};
+
 // What is written of him reaches nobody else of his name.
-TDBPatient FindPatientAlone(const TImageKeys& keys)
+PatientAlone FindPatientAlone(const TImageKeys& keys)
 {
     TDBPatient patient = FindPatient(keys);
-    TBusyThread().Run([&] { TCorrection().PartNamesakes(patient); });
+    const int uncheckedStudies = PartNamesakes(patient);
     if (!keys.studyInstanceUID.isEmpty())
-        return FindPatient(keys); // his study may have got a row of his own
+        return {FindPatient(keys), uncheckedStudies}; // his study may have got a row of his own
     patient.LoadByID(patient.id);
-    return patient;
+    return {patient, uncheckedStudies};
 }
 
 TImageKeys ActiveStudy(const CommandContext& context)
@@ -96,7 +102,8 @@ std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent)
 
 bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
-    TNewPatientForm form(PatientTask::NewStudy, FindPatientAlone(patient), TDBStudy(), window, parent);
+    TNewPatientForm form(
+        PatientTask::NewStudy, FindPatientAlone(patient).patient, TDBStudy(), window, parent);
     if (form.exec() != QDialog::Accepted)
         return false;
     BeginStudy(KeysOf(form.GetPatient(), form.GetStudy()), window);
@@ -105,7 +112,11 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
 
 std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
-    TNewPatientForm form(PatientTask::EditPatient, FindPatientAlone(patient), TDBStudy(), window, parent);
+    const PatientAlone found = FindPatientAlone(patient);
+    if (found.uncheckedStudies > 0
+        && !AskOkCancel(Text(text::UncheckedStudies).arg(found.uncheckedStudies), Answer::Ok))
+        return {};
+    TNewPatientForm form(PatientTask::EditPatient, found.patient, TDBStudy(), window, parent);
     return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;
 }
 

@@ -1,6 +1,7 @@
 #include "browser/sources/DatabaseSource.h"
 
 #include "browser/BrowserTexts.h"
+#include "browser/correct/PartNamesakes.h"
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/retrieves/LateImages.h"
 #include "browser/retrieves/Retrieves.h"
@@ -14,7 +15,9 @@
 #include "database/correct/Corrections.h"
 #include "database/records/StudyStates.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
@@ -123,6 +126,16 @@ QString DescribeRows(const std::vector<MoveRequest>& rows)
     return lines.join(u'\n');
 }
 
+// Nobody else of his name is deleted with him.
+MoveRequest WithoutNamesakes(MoveRequest row)
+{
+    const TImageKeys alone = PartNamesakes(ImageKeysOf(row.keys));
+    for (TQueryItem& key : row.keys)
+        if (key.tag == tag::PatientBirthDate && alone.birthDate)
+            key.value = DateToDicomDate(*alone.birthDate);
+    return row;
+}
+
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
 NodeKeys NodeOf(const TImageKeys& keys)
@@ -197,12 +210,15 @@ bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& st
     const auto isWithin = [](const QString& wanted, const QString& uid) {
         return wanted.isEmpty() || wanted == uid;
     };
+    const auto patientOf = [](const TImageKeys& keys) {
+        return ImagedPatient{
+            keys.patient.value_or(PatientIdentity()), DateToDicomDate(keys.birthDate.value_or(QDate()))};
+    };
     return TRetrieves::Instance().StopRows([&](const TImageKeys& retrieved) {
         if (retrieved.studyInstanceUID.isEmpty())
             return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID()
                 && (!deleted.GetPatientID().isEmpty()
-                    || IsSameOwner(retrieved.patient.value_or(PatientIdentity()),
-                        deleted.patient.value_or(PatientIdentity())));
+                    || IsSamePatient(patientOf(retrieved), patientOf(deleted)));
         return studies.contains(retrieved.studyInstanceUID)
             && isWithin(deleted.seriesInstanceUID, retrieved.seriesInstanceUID)
             && isWithin(deleted.sopInstanceUID, retrieved.sopInstanceUID);
@@ -315,7 +331,7 @@ void TDicomDBSource::Move(
         throw EMoveCancelled(QStringLiteral("Another database is on display."));
     const TImageKeys keys = ImageKeysOf(request.keys);
     if (request.target == MoveTarget::Callback)
-        return HandOver(keys, request.onImage, notify, stop);
+        return HandOver(TCorrection().PartNamesakes(keys), request.onImage, notify, stop);
 
     const auto tree = std::make_shared<TStudyTree>();
     MoveCounts counts;
@@ -356,11 +372,13 @@ void TDicomDBSource::Move(
 
 DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vector<MoveRequest>& rowsToAskFor)
 {
-    if (!rowsToAskFor.empty() && !GUIConfig().SuppressDeleteConfimDialog
-        && !ConfirmDeletion(DescribeRows(rowsToAskFor)))
-        return DeleteResult::Cancelled;
     try {
-        return DeleteRow(LevelOfRow(request.viewKind, request.depth), ImageKeysOf(request.keys));
+        std::vector<MoveRequest> rows;
+        std::ranges::transform(rowsToAskFor, std::back_inserter(rows), WithoutNamesakes);
+        if (!rows.empty() && !GUIConfig().SuppressDeleteConfimDialog && !ConfirmDeletion(DescribeRows(rows)))
+            return DeleteResult::Cancelled;
+        const MoveRequest row = rows.empty() ? WithoutNamesakes(request) : rows.front();
+        return DeleteRow(LevelOfRow(row.viewKind, row.depth), ImageKeysOf(row.keys));
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);
         return DeleteResult::Refused;

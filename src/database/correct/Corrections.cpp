@@ -295,6 +295,55 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
         return {};
     return QString();
 }
+
+// The study becomes the target's. A patient who is left without studies goes.
+void MoveRows(
+    const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
+{
+    TSqlFilter images;
+    images.Add(QStringLiteral("stud.id = %1"), study.id);
+    TRJournal::SetPatient(connection, images, target);
+    HoldMails(connection, study, target);
+    const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
+    NoteFormerOwner(images, former, connection);
+    UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
+    ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
+    if (former != target.GetIdentity()) // else his jobs had them before
+        SendToo(connection, {study.studyInstanceUID, target.GetIdentity()}, FindImageIDs(connection, images));
+
+    TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
+    if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
+        ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
+        join.Run(connection, study.id, part.GetInt(0));
+    } else {
+        for (const auto& [table, key] :
+            {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
+            TSqlQuery(connection,
+                QStringLiteral("UPDATE %1 SET dicpatid = :target WHERE %2 = :study")
+                    .arg(QLatin1String(table), QLatin1String(key)))
+                .Bind("target", target.id)
+                .Bind("study", study.id)
+                .Exec();
+    }
+    TSqlQuery(connection,
+        "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
+        "dicpat.id)")
+        .Bind("id", study.patientDBID)
+        .Exec();
+}
+
+bool IsStillHis(const TDBStudy& study, const IConnection& connection)
+{
+    TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
+    return found.Bind("id", study.id).ExecFirst() && found.GetInt(0) == study.patientDBID;
+}
+
+bool HasImages(int study, const IConnection& connection)
+{
+    return TSqlQuery(connection, "SELECT FIRST 1 id FROM dicinstance WHERE dicstudid = :study")
+        .Bind("study", study)
+        .ExecFirst();
+}
 }
 
 struct TCorrection::Task
@@ -317,6 +366,14 @@ struct TCorrection::Task
         }
         return files;
     }
+};
+
+// A study by one of its images, which is missing where none was read.
+struct TCorrection::Sample
+{
+    TDBStudy study;
+    std::unique_ptr<TDicomObject> image;
+    ImagedPatient patient;
 };
 
 void TCorrection::EndIfStopped() const
@@ -455,97 +512,140 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDataset& image) const
 void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
     const std::function<int(const IConnection&)>& findTarget) const
 {
-    TStudyJoin join(database);
+    std::list<TStudyJoin> joins;
     Task task;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
     task.changes = changes;
     task.renamed = Renamed::Study;
     task.changeRows = [&](const IConnection& connection) {
+        joins.clear();
         const TDBPatient target = LoadPatient(findTarget(connection), connection);
-        TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
-        if (!found.Bind("id", study.id).ExecFirst() || found.GetInt(0) != study.patientDBID)
+        if (!IsStillHis(study, connection))
             RaiseChangedMeanwhile();
-        TRJournal::SetPatient(connection, task.images, target);
-        HoldMails(connection, study, target);
-        const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
-        NoteFormerOwner(task.images, former, connection);
-        UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
-        ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
-        if (former != target.GetIdentity()) // else his jobs had them before
-            SendToo(connection, {study.studyInstanceUID, target.GetIdentity()},
-                FindImageIDs(connection, task.images));
-
-        TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
-        if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
-            ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
-            join.Run(connection, study.id, part.GetInt(0));
-        } else {
-            for (const auto& [table, key] :
-                {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
-                TSqlQuery(connection,
-                    QStringLiteral("UPDATE %1 SET dicpatid = :target WHERE %2 = :study")
-                        .arg(QLatin1String(table), QLatin1String(key)))
-                    .Bind("target", target.id)
-                    .Bind("study", study.id)
-                    .Exec();
-        }
-        TSqlQuery(connection,
-            "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
-            "dicpat.id)")
-            .Bind("id", study.patientDBID)
-            .Exec();
+        MoveRows(study, target, joins.emplace_back(database), connection);
     };
-    try {
-        Run(task);
-    } catch (const EDataBaseError& error) {
-        if (error.IsConnectionLost())
-            join.Leave();
-        throw;
-    }
-    join.End();
+    Run(task, joins);
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);
 }
 
-void TCorrection::MoveRows(int study, const std::function<int(const IConnection&)>& findTarget) const
+void TCorrection::Run(const Task& task, std::list<TStudyJoin>& joins) const
 {
-    TDBStudy moved;
-    moved.LoadByID(study, GetConnection(database.file));
-    Move(moved, {}, findTarget);
+    try {
+        Run(task);
+    } catch (const EDataBaseError& error) {
+        if (error.IsConnectionLost())
+            std::ranges::for_each(joins, &TStudyJoin::Leave);
+        throw;
+    }
+    std::ranges::for_each(joins, &TStudyJoin::End);
 }
 
-void TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy) const
+// In one transaction, since there may be hundreds.
+void TCorrection::PartRows(
+    const TDBPatient& patient, const std::vector<Sample>& studies, const TDataset* dated) const
+{
+    if (studies.empty() && !dated)
+        return;
+    std::list<TStudyJoin> joins; // one for each study that goes
+    Task task;
+    task.changeRows = [&](const IConnection& connection) {
+        joins.clear();
+        if (LoadPatient(patient.id, connection).GetIdentity() != patient.GetIdentity())
+            RaiseChangedMeanwhile();
+        if (dated) // first, or he would be taken for the others
+            TImageRows(connection, *dated).AddBirthDate(patient.id);
+        for (const auto& [study, image, imaged] : studies) {
+            if (!IsStillHis(study, connection))
+                continue; // another workstation has parted them
+            const int target = image ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
+            if (target != study.patientDBID)
+                MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
+        }
+    };
+    Run(task, joins);
+    LogMessage(QStringLiteral("Application"), QStringLiteral("Correction"),
+        QStringLiteral("Studies parted from another patient of that name: %1").arg(joins.size()),
+        LogLevel::Information);
+}
+
+int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy) const
 {
     const IConnection connection = GetConnection(database.file);
     if (!patient.patientID.trimmed().isEmpty() || IsReadOnly(connection))
-        return;
+        return 0;
+    std::vector<Sample> others;
     for (const int part : FindOtherParts(patient, onlyStudy, connection))
-        MoveRows(part, [&](const IConnection&) { return patient.id; });
+        others.emplace_back().study.LoadByID(part, connection);
+    PartRows(patient, others, nullptr);
+    others.clear();
     const std::vector<int> studies = FindStudyRows(patient, connection);
     if (studies.size() < 2)
-        return;
+        return 0;
+
+    int unread = 0;
+    const auto read = [&](int study) {
+        EndIfStopped();
+        Sample sample{TDBStudy(patient.id), ReadSample(study, database, connection), {}};
+        sample.study.id = study;
+        if (sample.image)
+            sample.patient = TImageRows(connection, sample.image->Data()).GetPatient();
+        else
+            unread += HasImages(study, connection);
+        return sample;
+    };
+    std::vector<Sample> samples;
+    for (const int study : onlyStudy ? std::vector{*onlyStudy} : studies) {
+        samples.push_back(read(study));
+        if (onProgress)
+            onProgress(static_cast<int>(100 * samples.size() / studies.size()));
+    }
+    std::erase_if(samples, [](const Sample& sample) { return !sample.image; });
+    if (samples.empty())
+        return unread;
 
     ImagedPatient known{patient.GetIdentity(), DateToDicomDate(patient.birthDate)};
-    for (const int study : studies) {
-        EndIfStopped();
-        const auto image =
-            onlyStudy.value_or(study) == study ? ReadSample(study, database, connection) : nullptr;
-        if (!image)
-            continue;
-        const ImagedPatient imaged = TImageRows(connection, image->Data()).GetPatient();
-        const bool hasBirthDate = !known.birthDate.isEmpty();
-        if (!IsSamePatient({known.identity, {}}, imaged))
+    const auto hasHisDate = [&](const Sample& sample) {
+        return sample.image && sample.patient.birthDate == known.birthDate;
+    };
+    if (!known.birthDate.isEmpty() && unread == 0 && std::ranges::none_of(samples, hasHisDate)
+        && !(onlyStudy && std::ranges::any_of(studies, hasHisDate, read)))
+        known.birthDate.clear(); // only the row was corrected
+
+    const TDataset* dated = nullptr;
+    for (Sample& sample : samples) {
+        if (!IsSamePatient({known.identity, {}}, sample.patient))
             continue; // only the row was corrected
-        if (!IsOneMoreOf(known, imaged))
-            MoveRows(study, [&](const IConnection& access) {
-                return TImageRows(access, image->Data()).FindOrAddPatient();
-            });
-        else if (!hasBirthDate && !known.birthDate.isEmpty())
-            ChangeImages(database.file, [&](const IConnection& access, TSqlTransaction& transaction) {
-                TImageRows(access, image->Data()).AddBirthDate(patient.id);
-                transaction.Commit();
-            });
+        const bool hasBirthDate = !known.birthDate.isEmpty();
+        if (!IsOneMoreOf(known, sample.patient)) {
+            sample.study.LoadByID(sample.study.id, connection);
+            sample.study.patientDBID = patient.id; // whose it was when the image was read
+            others.push_back(std::move(sample));
+        } else if (!hasBirthDate && !known.birthDate.isEmpty() && !patient.birthDate.isValid()) {
+            dated = &sample.image->Data();
+        }
     }
+    PartRows(patient, others, dated);
+    return unread;
+}
+
+TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
+{
+    if (LevelOf(keys) != ImageLevel::Patient || !keys.birthDate || !keys.GetPatientID().trimmed().isEmpty())
+        return keys;
+    const IConnection connection = GetConnection(database.file);
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
+    TSqlQuery query(
+        connection, QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    TImageKeys alone = keys;
+    for (const int id : ReadIds(filter.BindTo(query))) {
+        TDBPatient patient;
+        patient.LoadByID(id, connection);
+        PartNamesakes(patient);
+        patient.LoadByID(id, connection);
+        alone.birthDate = patient.birthDate;
+    }
+    return alone;
 }
 
 void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const

@@ -6,7 +6,10 @@
 #include "database/records/DBStudy.h"
 #include "database/store/FoundImages.h"
 
+#include <list>
 #include <stop_token>
+
+class TStudyJoin;
 
 enum class StoredFiles
 {
@@ -40,17 +43,23 @@ struct TCorrection
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
     // Former versions have one row for all patients of one name without an ID. Studies whose images have
     // another date of birth than the row get one of their own: all of the patient's, or only that of new
-    // images. No file changes. To be called before something is written of the patient.
-    void PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy = {}) const;
+    // images. No file changes. To be called before something is written of the patient. Answers how many
+    // studies stay though none of their images can be read, so that nobody knows whose they are.
+    int PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy = {}) const;
+    // The same before something is done with all images of a patient whom the keys name. The answer names him
+    // afterwards, as his row may have got a date of birth. Other keys stay as they are.
+    TImageKeys PartNamesakes(const TImageKeys& keys) const;
     // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
 private:
     struct Task;
+    struct Sample;
     void Run(const Task& task) const;
+    void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
-    void MoveRows(int study, const std::function<int(const IConnection&)>& findTarget) const;
+    void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, const TDataset* dated) const;
     void EndIfStopped() const;
     void BeginToSave() const;
 };
