@@ -1,5 +1,8 @@
 #include "platform/ProgramLock.h"
 
+#include "platform/DataFolder.h"
+#include "platform/NetworkAdapter.h"
+
 #include <QDateTime>
 #include <QFileInfo>
 #include <QProcess>
@@ -27,6 +30,11 @@ bool TryProgramLock(QLockFile& lock)
 bool IsOurTurn(QLockFile& lock)
 {
     return lock.isLocked() || TryProgramLock(lock) || lock.error() != QLockFile::LockFailedError;
+}
+
+QString MachineLockFile(const QString& name)
+{
+    return DataPath(QStringLiteral("%1.%2.lock").arg(name, GetOwnerTexts().last()));
 }
 
 TLentLock::TLentLock(const QString& fileName)

@@ -11,6 +11,9 @@ bool TryProgramLock(QLockFile& lock);
 // disk. Each call then tries again to take it.
 bool IsOurTurn(QLockFile& lock);
 
+// The file of a lock for work that each machine does for itself: several may share the data folder.
+QString MachineLockFile(const QString& name);
+
 // A lock for a program that is started from here. It lasts until both this object and that program have
 // ended, so that a killed workstation doesn't free what its program still works on.
 class TLentLock

@@ -4,6 +4,7 @@
 #include "database/store/SendJobs.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "platform/DataFolder.h"
 #include "platform/NetworkAdapter.h"
 #include "routing/QueueFixture.h"
 #include "routing/RoutingTexts.h"
@@ -255,6 +256,22 @@ TEST_F(SendQueue, ANotebookThatIsDockedKnowsTheJobsFromBefore)
         TSqlQuery(GetConnection(m_file), "UPDATE dicsendjob SET mac = :mac").Bind("mac", owner).Exec();
         EXPECT_EQ(FindDueJobs(m_file).size(), count) << owner.toStdString();
     }
+}
+
+// Their database is on a server: each has to send its own jobs.
+TEST_F(SendQueue, MachinesThatShareADataFolderDoNotWaitForEachOther)
+{
+    QFile lock(DataPath("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
+    ASSERT_TRUE(lock.open(QFile::WriteOnly));
+    lock.write("4242\nkorvu-workstation\nother-machine\n0123456789abcdef0123456789abcdef\n\n");
+    lock.close();
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    TSendQueueRunner runner;
+    runner.Start();
+    EXPECT_TRUE(WaitFor([&] { return FirstJob().status == JobStatus::Finished; }));
+    runner.Stop();
+    lock.remove();
 }
 
 TEST_F(SendQueue, ADatabaseThatCannotBeWrittenDoesNotHoldUpTheOthers)

@@ -5,7 +5,6 @@
 #include "database/store/SendJobs.h"
 #include "foundation/services/Log.h"
 #include "frame/config/folders/DatabaseName.h"
-#include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
 #include "platform/Worker.h"
 #include "routing/queue/JobFile.h"
@@ -30,7 +29,7 @@ constexpr std::chrono::seconds kLongFaultPause = 10min; // for databases that ar
 // The program that works off the queue holds this lock.
 QString QueueLockFile()
 {
-    return DataPath(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}.lock"));
+    return MachineLockFile(QStringLiteral("{20CE77EE-D99F-4971-B2F5-642628A3B87B}"));
 }
 
 void TidyUp()

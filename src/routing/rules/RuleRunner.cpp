@@ -6,7 +6,6 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
-#include "platform/DataFolder.h"
 #include "platform/NetworkAdapter.h"
 #include "platform/ProgramLock.h"
 #include "routing/Databases.h"
@@ -187,7 +186,7 @@ void TRuleRunner::ConfigurationChanged(TConfigBase& /*sender*/, const QString& /
 void TRuleRunner::Run(std::stop_token stop)
 {
     PrepareWorkerThread(QStringLiteral("Routing"), WorkerPriority::Low);
-    QLockFile lock(DataPath(QStringLiteral("RoutingRules.lock"))); // one program is enough
+    QLockFile lock(MachineLockFile(QStringLiteral("RoutingRules"))); // one program is enough
     QString fault;
     // At the end, the last edits are still followed: the next start doesn't know of them.
     for (bool isLast = false; !isLast; Pause(stop, m_times.look)) {
