@@ -14,11 +14,16 @@ QString OwnTexts()
 
 }
 
-void AddOwnRows(TSqlFilter& filter, const QString& database)
+bool IsOwnFile(const QString& database)
 {
     const DatabaseName name = ParseDatabaseName(database);
-    if (name.IsEmbedded()
-        && name == ParseDatabaseName(MultiDatabaseConfig().GetStandardDatabase().databaseFilepath))
+    return name.IsEmbedded()
+        && name == ParseDatabaseName(MultiDatabaseConfig().GetStandardDatabase().databaseFilepath);
+}
+
+void AddOwnRows(TSqlFilter& filter, const QString& database)
+{
+    if (IsOwnFile(database))
         return;
     filter.Add(QStringLiteral("POSITION('|' || COALESCE(mac, '') || '|' IN CAST(%1 AS VARCHAR(1000))) > 0"),
         OwnTexts());

@@ -3,5 +3,7 @@
 
 #include "database/connection/SqlFilter.h"
 
-// The condition on the column "mac". In this workstation's own database file every row is its own.
+// Whether the database is this workstation's own file, in which every row is its own.
+bool IsOwnFile(const QString& database);
+// The condition on the column "mac".
 void AddOwnRows(TSqlFilter& filter, const QString& database);

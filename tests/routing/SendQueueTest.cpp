@@ -258,6 +258,23 @@ TEST_F(SendQueue, ANotebookThatIsDockedKnowsTheJobsFromBefore)
     }
 }
 
+// Two users of a machine with a data folder each share a database on a server.
+TEST_F(SendQueue, PicturesAreSentByTheProgramThatHasThem)
+{
+    const QString name = "FN_DICOMSendPicture.tmp";
+    const QString path = m_application->GetTempDir() + name;
+    Write({.instance = "1.7"}, path);
+    TSendJobRequest request = JobFor({.patient = {{"7", "Doe^Jane"}}});
+    request.fileName = name;
+    m_store.AddSendJob(request);
+    DBPreferences().DBFile = m_file + "x";
+    EXPECT_EQ(FindDueJobs(m_file).size(), 1u);
+    ASSERT_TRUE(QFile::remove(path));
+    EXPECT_EQ(FindDueJobs(m_file).size(), 0u);
+    TSqlQuery(GetConnection(m_file), "UPDATE dicsendjob SET created = DATEADD(-2 DAY TO created)").Exec();
+    EXPECT_EQ(FindDueJobs(m_file).size(), 1u) << "the user hears that it is gone";
+}
+
 // Their database is on a server: each has to send its own jobs.
 TEST_F(SendQueue, MachinesThatShareADataFolderDoNotWaitForEachOther)
 {

@@ -6,11 +6,13 @@
 #include "database/store/ImageSelection.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
+#include "frame/services/ServiceAccessors.h"
 #include "routing/OwnRows.h"
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/JobFile.h"
 #include "routing/queue/StationProtocol.h"
 
+#include <QDir>
 #include <QUuid>
 
 #include <set>
@@ -221,6 +223,19 @@ bool WillLookAgain(const TSendJob& job, const IConnection& connection)
     return AddToJobs(connection, running, {}) == 1;
 }
 
+// Two users of a machine may have a data folder each: who has the pictures of a job sends it. After a day
+// without them, anybody tells that they are gone.
+void AddPresentPictures(TSqlFilter& filter)
+{
+    const QStringList files =
+        QDir(GetApplication()->GetTempDir()).entryList({kJobFilePattern}, QDir::Files | QDir::Dirs);
+    filter.Add(
+        QStringLiteral("(COALESCE(instanceuid, '') NOT STARTING WITH 'FN_DICOMSend' "
+                       "OR COALESCE(lastretried, created) < DATEADD(-1 DAY TO LOCALTIMESTAMP) "
+                       "OR POSITION('|' || instanceuid || '|' IN CAST(%1 AS BLOB SUB_TYPE TEXT)) > 0)"),
+        u'|' + files.join(u'|') + u'|');
+}
+
 constexpr const char* kIsPending = "status = 'Pending'";
 // The user may have restarted a job that was held back while its former sender still lives: the row is the
 // new one's.
@@ -360,6 +375,8 @@ std::vector<TSendJob> FindDueJobs(const QString& database)
         "(DATEADD(COALESCE(interval, 0) MINUTE TO COALESCE(lastretried, created)) <= LOCALTIMESTAMP "
         "OR COALESCE(lastretried, created) > LOCALTIMESTAMP)"));
     AddOwnRows(filter, database);
+    if (!IsOwnFile(database))
+        AddPresentPictures(filter);
     // The inner query finds the ids, the join their rows. An inner join would make the engine read all jobs.
     return ReadJobs(database, filter,
         QStringLiteral(
