@@ -132,6 +132,7 @@ struct TImageRecord
 {
     QString patientName;
     QString patientID;
+    QDate patientBirthDate;
     int patientDBID = -1;
     QString studyInstanceUID;
     int studyDBID = -1;

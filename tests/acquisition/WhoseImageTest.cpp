@@ -9,7 +9,9 @@
 #include "browser/query/WindowWish.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/ImagedPatient.h"
@@ -218,6 +220,7 @@ protected:
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
         image.Data().SetString(tag::PatientName, keys.patient->name);
         image.Data().SetString(tag::PatientID, keys.patient->id);
+        image.Data().SetString(tag::PatientBirthDate, DateToDicomDate(m_patients[name].first.birthDate));
         image.Data().SetString(tag::StudyInstanceUID, keys.studyInstanceUID);
         image.Data().SetString(tag::SeriesInstanceUID, keys.studyInstanceUID + ".1");
         image.Data().SetString(tag::SOPInstanceUID, keys.studyInstanceUID + ".1.1");
@@ -431,6 +434,34 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
     EXPECT_FALSE(m_studies->AskOrder());
     EXPECT_EQ(user.Texts().size(), 1);
     Clear();
+}
+
+// Each study is opened beside those before it. A former version has kept one row for all animals of one name.
+TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
+{
+    for (const char* animal : {"Bello", "Luna"}) {
+        const bool isOneRow = animal == std::string_view("Luna");
+        for (const auto& [number, year] : {std::pair(1, 2015), {2, 2018}, {3, 2015}, {4, 2018}}) {
+            const QString uid = QStringLiteral("1.2.80%1.%2").arg(int(isOneRow)).arg(number);
+            SCOPED_TRACE(uid.toStdString());
+            auto& [patient, study] = m_patients[uid];
+            patient.patientName = animal;
+            patient.birthDate = QDate(year, 1, 1);
+            study.studyInstanceUID = uid;
+            Request(uid);
+            if (isOneRow)
+                TSqlQuery(GetConnection(GetApplication()->GetDatabaseFile()),
+                    "UPDATE dicpat SET tag00100030 = '2015-01-01' WHERE tag00100010 = 'Luna'")
+                    .Exec();
+            Send(uid);
+            EXPECT_TRUE(WaitFor([&] {
+                const auto view = GetGUIManager()->GetActiveViewItem();
+                return view && view->GetDataItem()->GetStudyInstanceUID() == uid;
+            }));
+        }
+        EXPECT_EQ(GetDataContainer2().GetPatientsList().GetCount(), 2);
+        Clear();
+    }
 }
 
 // The panel looks for the studies of a patient in the background.

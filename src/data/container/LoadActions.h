@@ -48,7 +48,8 @@ public:
         keys.patient = m_patientKey;
         return keys;
     }
-    // Rows of the database don't tell apart animals of one name without an ID: their images do.
+    // A former version has kept one row for all animals of one name without an ID. Their images tell them
+    // apart.
     void TakePatientOf(const NodeKeys& image)
     {
         if (m_patientKey >= 0 && m_keys.series >= 0)

@@ -5,7 +5,10 @@
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "data/items/DicomDataFactory.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
@@ -257,8 +260,9 @@ private:
 
 int GetPatientKey(const TImageRecord& image)
 {
-    return TDicomIdfrs::CreateForStudy(image.patientID, image.patientName, image.studyInstanceUID)
-        .GetPatientKey();
+    return ExpectPatient(
+        {{.id = image.patientID, .name = image.patientName}, DateToDicomDate(image.patientBirthDate)},
+        GetIDService().GetStudyKey(image.studyInstanceUID));
 }
 
 void TStudyTree::Add(const TImageRecord& record, const std::shared_ptr<IFullPath>& path)

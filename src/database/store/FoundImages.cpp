@@ -81,7 +81,8 @@ std::vector<FoundImage> FindImages(
             "SELECT pat.tag00100010, pat.tag00100020, pat.id, stud.tag0020000D, stud.id, stud.tag00081030, "
             "stud.tag00080020, stud.tag00080030, ser.tag0020000E, ser.id, ser.tag0008103E, ser.tag00080021, "
             "ser.tag00080060, ser.tag00200011, inst.tag00080018, inst.id, ser.seriesfilename, inst.fileext, "
-            "job.medialabel, inst.tag00080016, inst.tag00020010, inst.tag00200013")
+            "job.medialabel, inst.tag00080016, inst.tag00020010, inst.tag00200013, "
+            "pat.tag00100030")
             + JoinedTables(ImageLevel::Image)
             + QStringLiteral(" LEFT JOIN archivejob job ON job.id = inst.archivejobid") + filter.Where());
     filter.BindTo(query).Exec();
@@ -92,6 +93,7 @@ std::vector<FoundImage> FindImages(
         TImageRecord& record = image.record;
         record.patientName = query.GetText(0);
         record.patientID = query.GetText(1);
+        record.patientBirthDate = query.GetDateTime(22).date();
         record.patientDBID = query.GetInt(2);
         record.studyInstanceUID = query.GetText(3);
         record.studyDBID = query.GetInt(4);

@@ -8,8 +8,11 @@ namespace {
 struct Namesakes
 {
     std::vector<ImagedPatient> patients;
-    int latest = 0;          // of those patients
-    QHash<int, int> studies; // whose they are, by their keys
+    int latest = 0;           // of those patients
+    QHash<int, int> studies;  // whose they are, by their keys
+    QHash<int, int> expected; // the same of studies of which no image was seen, by their rows
+
+    int PlaceOf(int studyKey) const { return studies.value(studyKey, expected.value(studyKey, 0)); }
 };
 
 struct KnownNames
@@ -22,6 +25,15 @@ KnownNames& GetKnownNames()
 {
     static KnownNames known;
     return known;
+}
+
+// The place of the patient of a study of which no image was seen. Without a date of birth it may be
+// anybody's: most likely it belongs to those that came before it.
+int JoinWithStudy(Namesakes& namesakes, const ImagedPatient& patient, int studyKey)
+{
+    return patient.birthDate.isEmpty() && !namesakes.patients.empty()
+        ? namesakes.expected.value(studyKey, namesakes.latest)
+        : JoinPatient(namesakes.patients, patient);
 }
 
 bool HasID(const PatientIdentity& patient)
@@ -49,13 +61,28 @@ int RememberPatient(const ImagedPatient& patient, int studyKey)
             IsOneMoreOf(namesakes.patients[*study], patient); // it may be the first one with a date of birth
         return ids.GetPatientKey(patient.identity, *study);
     }
-    // An image without a date of birth may be anybody's: most likely it belongs to those that came before it.
-    const int place = hasStudy && patient.birthDate.isEmpty() && !namesakes.patients.empty()
-        ? namesakes.latest
-        : JoinPatient(namesakes.patients, patient);
+    const int place =
+        hasStudy ? JoinWithStudy(namesakes, patient, studyKey) : JoinPatient(namesakes.patients, patient);
     namesakes.latest = place;
     if (hasStudy)
         namesakes.studies.insert(studyKey, place);
+    return ids.GetPatientKey(patient.identity, place);
+}
+
+int ExpectPatient(const ImagedPatient& patient, int studyKey)
+{
+    TIDService& ids = GetIDService();
+    const int key = ids.GetPatientKey(patient.identity);
+    if (HasID(patient.identity))
+        return key;
+    KnownNames& known = GetKnownNames();
+    const std::lock_guard lock(known.mutex);
+    Namesakes& namesakes = known.names[key];
+    const auto study = namesakes.studies.constFind(studyKey);
+    const int place =
+        study != namesakes.studies.cend() ? *study : JoinWithStudy(namesakes, patient, studyKey);
+    if (!ids.GetStudyUID(studyKey).isEmpty())
+        namesakes.expected.insert(studyKey, place);
     return ids.GetPatientKey(patient.identity, place);
 }
 
@@ -66,9 +93,8 @@ void KeepPatientKey(const PatientIdentity& patient, int studyKey)
     const int key = GetIDService().GetPatientKey(patient);
     KnownNames& known = GetKnownNames();
     const std::lock_guard lock(known.mutex);
-    QHash<int, int>& studies = known.names[key].studies;
-    if (!studies.contains(studyKey))
-        studies.insert(studyKey, 0);
+    Namesakes& namesakes = known.names[key];
+    namesakes.studies.insert(studyKey, namesakes.PlaceOf(studyKey));
 }
 
 int FindPatientKey(const PatientIdentity& patient, int studyKey)
@@ -80,7 +106,5 @@ int FindPatientKey(const PatientIdentity& patient, int studyKey)
     KnownNames& known = GetKnownNames();
     const std::lock_guard lock(known.mutex);
     const auto namesakes = known.names.constFind(key);
-    return namesakes == known.names.cend()
-        ? key
-        : ids.GetPatientKey(patient, namesakes->studies.value(studyKey, 0));
+    return namesakes == known.names.cend() ? key : ids.GetPatientKey(patient, namesakes->PlaceOf(studyKey));
 }

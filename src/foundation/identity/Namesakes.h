@@ -8,10 +8,14 @@ struct PatientIdentity;
 // The key of the patient of an image, who is the patient of its study from then on. Any thread.
 int RememberPatient(const ImagedPatient& patient, int studyKey);
 
+// The same for a study that is about to be loaded, with the date of birth in its row. The first image
+// decides: a former version has kept one row for all patients of a name.
+int ExpectPatient(const ImagedPatient& patient, int studyKey);
+
 // For a study whose first image is made here: it stays with the patient whose key FindPatientKey gives now.
 // The image may get the date of birth of another one, where a former version has kept one for all of that
 // name.
 void KeepPatientKey(const PatientIdentity& patient, int studyKey);
 
-// The key of the patient of a study. Before an image of it was seen, ID and name alone decide. Any thread.
+// The key of the patient of a study. Before it was seen or expected, ID and name alone decide. Any thread.
 int FindPatientKey(const PatientIdentity& patient, int studyKey);

@@ -186,30 +186,30 @@ void TLayoutManager::Load(
 {
     if (tree.IsEmpty())
         return;
-    const int patient = GetPatientKey(tree.GetImages().front().record);
     // Where images stay, the window is theirs. They may also come while these are on their way.
-    const auto isDividing = [this, onlyFreeAreas, patient] {
+    const auto isDividing = [this, onlyFreeAreas](int patient) {
         return !onlyFreeAreas || IsFreeFor(m_window.GetSeriesGrid(), patient);
     };
     const HangableStudies studies = GetStoredStudies(tree);
-    const auto ratings =
-        FollowsProtocols() && isDividing() ? FindProtocols(studies) : std::vector<ProtocolRating>();
+    const auto ratings = FollowsProtocols() && isDividing(GetPatientKey(tree.GetImages().front().record))
+        ? FindProtocols(studies)
+        : std::vector<ProtocolRating>();
     StudyLoading loading{.onlyFreeAreas = onlyFreeAreas, .windowTag = m_window.GetWindowTag(), .wish = wish};
     if (!ratings.empty()) {
         const LayoutRating& best = ratings.front().layouts.front();
         loading.firstSeries = StoredUIDs(best);
         loading.onFirstImage = [self = QPointer(this), isDividing, studies,
                                    protocol = ratings.front().protocol->fileName,
-                                   layout = best.layout->section](const IDataItem&) {
-            if (self && isDividing()) {
+                                   layout = best.layout->section](const IDataItem& first) {
+            if (self && isDividing(GetPatientKey(first))) {
                 self->m_window.GetSeriesGrid().ClearAll();
                 self->Follow(protocol, layout, studies);
             }
         };
     } else {
         loading.onFirstImage = [self = QPointer(this), isDividing, modality = FirstModality(studies)](
-                                   const IDataItem&) {
-            if (self && isDividing()) {
+                                   const IDataItem& first) {
+            if (self && isDividing(GetPatientKey(first))) {
                 self->m_window.GetSeriesGrid().ClearAll();
                 self->FollowNone(modality);
             }

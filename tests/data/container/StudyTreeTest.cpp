@@ -35,3 +35,16 @@ TEST(StudyTree, KeepsSeriesTogetherAndKnowsPrimaryAndPriors)
     EXPECT_EQ(tree.GetRelation(oldest), "PRIOR2");
     EXPECT_EQ(tree.GetRelation(other), "PRIMARY") << "another patient";
 }
+
+TEST(StudyTree, HasNoPriorsOfAnotherAnimalOfThatName)
+{
+    TStudyTree tree;
+    for (const int year : {2015, 2018})
+        tree.Add({.patientName = "Bella",
+            .patientBirthDate = QDate(year, 1, 1),
+            .studyInstanceUID = QString::number(year),
+            .seriesInstanceUID = QStringLiteral("%1.1").arg(year),
+            .sopInstanceUID = QStringLiteral("%1.1.1").arg(year)});
+    for (const StoredImage& image : tree.GetImages())
+        EXPECT_EQ(tree.GetRelation(image.record), "PRIMARY");
+}
