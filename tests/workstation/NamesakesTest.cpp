@@ -265,6 +265,19 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString();
             },
             "", "1.1: Smith^Rex17 2016 (20160101), " + second},
+        {"the first corrected, while a former version has stored images without a date, too",
+            [this] {
+                StoreSeries("3", "3.1", "");
+                StoreSeries("4", "4.1", "");
+                StoreSeries("4", "4.2", "20180101");
+                JoinRows();
+                Correct("1");
+                m_store.DeleteStudy({.studyInstanceUID = "2"}, false);
+                return QString::number(Count("dicpat"));
+            },
+            "3",
+            "1.1: Smith^Rex17 2016 (20160101), 3.1: Smith^Rex  (), 4.1: Smith^Rex 2018 (), "
+            "4.2: Smith^Rex 2018 (20180101)"},
         {"the second corrected, stored by a former version",
             [this] {
                 JoinRows();
@@ -320,7 +333,7 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
             ADD_FAILURE() << error.what();
         }
         EXPECT_EQ(Stored().toStdString(), c.stored.toStdString());
-        for (const char* study : {"1", "2", "3"})
+        for (const char* study : {"1", "2", "3", "4"})
             m_store.DeleteStudy({.studyInstanceUID = study}, false);
         ASSERT_EQ(Count("dicpat"), 0);
     }

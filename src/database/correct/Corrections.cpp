@@ -261,12 +261,6 @@ std::vector<int> ReadIds(TSqlQuery& query)
     return ids;
 }
 
-std::vector<int> FindStudyRows(const TDBPatient& patient, const IConnection& connection)
-{
-    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
-    return ReadIds(query.Bind("patient", patient.id));
-}
-
 // A former version may have filed later series of his studies under somebody else of his name.
 std::vector<int> FindOtherParts(
     const TDBPatient& patient, std::optional<int> onlyStudy, const IConnection& connection)
@@ -336,13 +330,6 @@ bool IsStillHis(const TDBStudy& study, const IConnection& connection)
 {
     TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
     return found.Bind("id", study.id).ExecFirst() && found.GetInt(0) == study.patientDBID;
-}
-
-bool HasImages(int study, const IConnection& connection)
-{
-    return TSqlQuery(connection, "SELECT FIRST 1 id FROM dicinstance WHERE dicstudid = :study")
-        .Bind("study", study)
-        .ExecFirst();
 }
 }
 
@@ -579,54 +566,67 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         others.emplace_back().study.LoadByID(part, connection);
     PartRows(patient, others, nullptr);
     others.clear();
-    const std::vector<int> studies = FindStudyRows(patient, connection);
-    if (studies.size() < 2)
-        return 0;
 
-    int unread = 0;
-    const auto read = [&](int study) {
-        EndIfStopped();
-        Sample sample{TDBStudy(patient.id), ReadSample(study, database, connection), {}};
-        sample.study.id = study;
-        if (sample.image)
-            sample.patient = TImageRows(connection, sample.image->Data()).GetPatient();
-        else
-            unread += HasImages(study, connection);
+    const auto images = FindSamples(patient.id, database, connection);
+    if (images.size() < 2)
+        return 0;
+    const auto read = [&](const std::vector<FoundImage>& series) {
+        Sample sample{TDBStudy(patient.id), nullptr, {}};
+        sample.study.id = series.front().record.studyDBID;
+        sample.study.studyInstanceUID = series.front().record.studyInstanceUID;
+        for (const FoundImage& image : series) {
+            EndIfStopped();
+            if (auto header = ReadHeader(image)) {
+                sample.patient = TImageRows(connection, header->Data()).GetPatient();
+                sample.image = std::move(header);
+            }
+            if (!sample.patient.birthDate.isEmpty())
+                break;
+        }
         return sample;
     };
+    const QString birthDate = DateToDicomDate(patient.birthDate);
+    if (onlyStudy) {
+        const auto only = images.find(*onlyStudy);
+        const QString found = only == images.end() ? QString() : read(only->second).patient.birthDate;
+        if (found.isEmpty() || found == birthDate)
+            return 0;
+    }
     std::vector<Sample> samples;
-    for (const int study : onlyStudy ? std::vector{*onlyStudy} : studies) {
-        samples.push_back(read(study));
+    for (const auto& [study, series] : images) {
+        samples.push_back(read(series));
         if (onProgress)
-            onProgress(static_cast<int>(100 * samples.size() / studies.size()));
+            onProgress(static_cast<int>(100 * samples.size() / images.size()));
     }
-    std::erase_if(samples, [](const Sample& sample) { return !sample.image; });
-    if (samples.empty())
-        return unread;
+    const auto unread = std::erase_if(samples, [](const Sample& sample) { return !sample.image; });
+    std::erase_if(samples, [&](const Sample& sample) { // of these only the row was corrected
+        return !IsSamePatient({patient.GetIdentity(), {}}, {sample.patient.identity, {}});
+    });
 
-    ImagedPatient known{patient.GetIdentity(), DateToDicomDate(patient.birthDate)};
-    const auto hasHisDate = [&](const Sample& sample) {
-        return sample.image && sample.patient.birthDate == known.birthDate;
+    // Whose row it is: that of the date that it has, unless only the row was corrected. Without one it is
+    // that of studies without a date, if there are any.
+    const auto hasDate = [&](const QString& date) {
+        return std::ranges::any_of(
+            samples, [&](const Sample& sample) { return sample.patient.birthDate == date; });
     };
-    if (!known.birthDate.isEmpty() && unread == 0 && std::ranges::none_of(samples, hasHisDate)
-        && !(onlyStudy && std::ranges::any_of(studies, hasHisDate, read)))
-        known.birthDate.clear(); // only the row was corrected
-
-    const TDataset* dated = nullptr;
-    for (Sample& sample : samples) {
-        if (!IsSamePatient({known.identity, {}}, sample.patient))
-            continue; // only the row was corrected
-        const bool hasBirthDate = !known.birthDate.isEmpty();
-        if (!IsOneMoreOf(known, sample.patient)) {
-            sample.study.LoadByID(sample.study.id, connection);
-            sample.study.patientDBID = patient.id; // whose it was when the image was read
-            others.push_back(std::move(sample));
-        } else if (!hasBirthDate && !known.birthDate.isEmpty() && !patient.birthDate.isValid()) {
-            dated = &sample.image->Data();
-        }
-    }
-    PartRows(patient, others, dated);
-    return unread;
+    QString his = birthDate;
+    if (!hasDate(birthDate) && (birthDate.isEmpty() || unread == 0))
+        for (const Sample& sample : samples)
+            if (his = sample.patient.birthDate; !his.isEmpty())
+                break;
+    const auto isOther = [&](const Sample& sample) {
+        return !sample.patient.birthDate.isEmpty() && sample.patient.birthDate != his;
+    };
+    // Nobody knows whose those without a date are where there are several patients.
+    if (std::ranges::any_of(samples, isOther))
+        for (Sample& sample : samples)
+            if (sample.patient.birthDate != his)
+                others.push_back(std::move(sample));
+    const auto dated = std::ranges::find_if(samples, [&](const Sample& sample) {
+        return sample.image && birthDate.isEmpty() && !sample.patient.birthDate.isEmpty();
+    });
+    PartRows(patient, others, dated == samples.end() ? nullptr : &dated->image->Data());
+    return static_cast<int>(unread);
 }
 
 TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const

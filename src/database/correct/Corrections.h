@@ -42,9 +42,10 @@ struct TCorrection
     // Moves the study to the patient whom one of its images names, which was corrected elsewhere.
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
     // Former versions have one row for all patients of one name without an ID. Studies whose images have
-    // another date of birth than the row get one of their own: all of the patient's, or only that of new
-    // images. No file changes. To be called before something is written of the patient. Answers how many
-    // studies stay though none of their images can be read, so that nobody knows whose they are.
+    // another date of birth than the row get one of their own, and then also those that lack it. Nothing is
+    // done when only one study matters, and has the date of the row. No file changes. To be called before
+    // something is written of the patient. Answers how many studies stay though none of their images can be
+    // read, so that nobody knows whose they are.
     int PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy = {}) const;
     // The same before something is done with all images of a patient whom the keys name. The answer names him
     // afterwards, as his row may have got a date of birth. Other keys stay as they are.
