@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include <QDir>
 #include <QFile>
 #include <QLineEdit>
@@ -103,7 +105,7 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
     const QString output = m_folder.filePath("document");
     write("testoffice",
         "#!/bin/sh\ntouch \"${1%/*}/.~lock.${1##*/}#\"\nprintf %s \"$1\" > document.new\n"
-        "mv document.new \"${0%/*}/document\"\nwhile [ -e \"$0\" ]; do sleep 0.1; done\n");
+        "mv document.new \"${0%/*}/document\"\necho $$ > \"$0.pid\"\nwhile [ -e \"$0\" ]; do sleep 0.1; done\n");
     write("data/applications/a.desktop",
         "[Desktop Entry]\nMimeType=application/x-gameboy-rom;\nExec=" + program.toUtf8() + " %f\n");
     write("Report.gb", "template");
@@ -151,6 +153,11 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
     ResumeReports();
     EXPECT_TRUE(WaitFor([&] { return !answers.Texts().isEmpty(); }));
     EXPECT_TRUE(QFile::exists(left[0]) && !QFile::exists(left[1]));
+
+    QFile process(program + ".pid");
+    ASSERT_TRUE(process.open(QFile::ReadOnly) && QFile::remove(program));
+    const int id = process.readAll().toInt();
+    EXPECT_TRUE(WaitFor([id] { return kill(id, 0) != 0; })) << "the program ends with its own file";
 }
 
 class OldPatients : public DatabaseTest

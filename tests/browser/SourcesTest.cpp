@@ -1,6 +1,7 @@
 // Nobody gets another patient's images, and nothing leaves the screen that is still stored.
 
 #include "browser/FakeSource.h"
+#include "browser/retrieves/LateImages.h"
 #include "browser/retrieves/Retrieves.h"
 #include "browser/rows/Columns.h"
 #include "browser/sources/DatabaseSource.h"
@@ -95,7 +96,11 @@ class DatabaseSource : public StoreFixture
 {
 protected:
     DatabaseSource() { GUIConfig().SuppressDeleteConfimDialog = true; }
-    ~DatabaseSource() override { GUIConfig().SuppressDeleteConfimDialog = false; }
+    ~DatabaseSource() override
+    {
+        StopLateImages(); // opened studies are looked after until the end of the program
+        GUIConfig().SuppressDeleteConfimDialog = false;
+    }
 
     void Load(const TestImage& image, bool isStored = true)
     {
