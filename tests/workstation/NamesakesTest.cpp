@@ -10,6 +10,7 @@
 #include "database/store/SendJobs.h"
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
+#include "routing/queue/JobImages.h"
 #include "support/ScopedService.h"
 #include "support/WaitFor.h"
 
@@ -237,6 +238,19 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString::number(KeysForJobs(TStudyRows::KeysOf(FirstRow()), GetConnection()).size());
             },
             "1", second + ", 3.1: Smith^Rex 2018 (20180101)"},
+        {"the second sent before the first came",
+            [this] {
+                m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
+                List();
+                const auto keys = KeysForJobs(TStudyRows::KeysOf(FirstRow()), GetConnection());
+                StoreSeries("1", "1.1", "20150101");
+                TSendJob job;
+                job.database = m_file;
+                job.images = keys.front();
+                job.images.birthDate.reset(); // jobs don't keep it
+                return QStringLiteral("%1 %2").arg(keys.size()).arg(FindJobImages(job).total);
+            },
+            "1 2", both},
         {"the second sent",
             [this] {
                 List();

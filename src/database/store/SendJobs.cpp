@@ -1,5 +1,6 @@
 #include "database/store/SendJobs.h"
 
+#include "database/records/DBPatient.h"
 #include "database/store/ImageSelection.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/NetworkAdapter.h"
@@ -101,6 +102,19 @@ std::vector<TImageKeys> KeysForJobs(const TImageKeys& keys, const IConnection& c
     while (query.Next())
         studies.push_back({.patient = keys.patient, .studyInstanceUID = query.GetText(0)});
     return studies.empty() ? std::vector{keys} : studies;
+}
+
+TSqlFilter SelectForJob(const TImageKeys& keys)
+{
+    const ImageLevel level = LevelOf(keys);
+    TSqlFilter filter = SelectByKeys(keys, level);
+    if (level == ImageLevel::Patient && keys.patient && keys.GetPatientID().trimmed().isEmpty()) {
+        TSqlFilter sameName(QStringLiteral("first"));
+        AddPatient(
+            sameName, *keys.patient, QStringLiteral("one.tag00100010"), QStringLiteral("one.tag00100020"));
+        filter.AddNested(QStringLiteral("pat.id = (SELECT MIN(one.id) FROM dicpat one WHERE %1)"), sameName);
+    }
+    return filter;
 }
 
 QSet<QString> FindWaitingStudies(const IConnection& connection)

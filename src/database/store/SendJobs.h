@@ -31,6 +31,9 @@ int AddToJobs(const IConnection& connection, const TSqlFilter& jobs, const std::
 // How jobs name the images. They know no date of birth: for a patient without an ID, whose name others may
 // have, these are his studies.
 std::vector<TImageKeys> KeysForJobs(const TImageKeys& keys, const IConnection& connection);
+// The images of a job. When it was added for a patient without an ID, nobody else had his name: who has got
+// it since isn't meant.
+TSqlFilter SelectForJob(const TImageKeys& keys);
 
 // Study Instance UIDs of which images wait to be sent, or for a routing rule: they need their files.
 QSet<QString> FindWaitingStudies(const IConnection& connection);

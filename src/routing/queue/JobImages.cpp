@@ -2,6 +2,7 @@
 
 #include "database/store/FoundImages.h"
 #include "database/store/PictureFolder.h"
+#include "database/store/SendJobs.h"
 #include "foundation/texts/Texts.h"
 #include "routing/Databases.h"
 #include "routing/MissingImages.h"
@@ -48,7 +49,7 @@ JobImages FindJobImages(const TSendJob& job)
         return FindPictures(job);
 
     const ImageDatabase database = FindDatabase(job.database);
-    std::vector<FoundImage> found = FindImages(SelectByKeys(job.images, LevelOf(job.images)), database);
+    std::vector<FoundImage> found = FindImages(SelectForJob(job.images), database);
     std::ranges::sort(found, {}, [](const FoundImage& image) { return image.record.instanceDBID; });
     JobImages result;
     result.total = int(found.size());

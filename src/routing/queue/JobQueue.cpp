@@ -204,7 +204,7 @@ void SkipNeverAnonymous(TSqlFilter& filter)
 
 bool HasImagesAfter(int id, const TImageKeys& keys, bool isAnonymous, const IConnection& connection)
 {
-    TSqlFilter filter = SelectByKeys(keys, LevelOf(keys));
+    TSqlFilter filter = SelectForJob(keys);
     filter.Add(QStringLiteral("inst.id > %1"), id);
     if (isAnonymous)
         SkipNeverAnonymous(filter);
