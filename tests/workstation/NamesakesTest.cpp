@@ -2,13 +2,18 @@
 // What is done with one of them leaves the other alone.
 
 #include "acquisition/run/ScanOrder.h"
+#include "browser/BrowserTexts.h"
+#include "browser/correct/PatientCommands.h"
 #include "browser/rows/Columns.h"
 #include "browser/rows/StudyRows.h"
 #include "browser/sources/DatabaseSource.h"
+#include "data/container/TestWindows.h"
 #include "database/StoreFixture.h"
 #include "database/correct/Corrections.h"
 #include "database/store/SendJobs.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "routing/queue/JobImages.h"
 #include "support/ScopedService.h"
@@ -317,12 +322,15 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                     away << ExpectedPath(image.file);
                 for (const QString& file : away)
                     QFile::rename(file, file + ".away");
-                const int unread = TCorrection().PartNamesakes(FindPatient({.patient = kRex}));
+                TestWindows window(1);
+                const TMessageAnswers user({Answer::Cancel});
+                EXPECT_FALSE(EditPatient({.patient = kRex}, window, nullptr));
                 for (const QString& file : away)
                     QFile::rename(file + ".away", file);
-                return QString::number(unread);
+                return user.Texts().join(u'\n');
             },
-            "1", first + ", 2.1: Smith^Rex 2015 (20180101), 2.2: Smith^Rex 2015 ()"},
+            Text(text::UncheckedStudies).arg(1),
+            first + ", 2.1: Smith^Rex 2015 (20180101), 2.2: Smith^Rex 2015 ()"},
         {"the second corrected, while a former version has stored a part of the study",
             [this] {
                 PartSecondStudy();
