@@ -275,7 +275,8 @@ StepList WorkstationSteps(TMainForm& mainForm)
             if (form)
                 form->TakeRequest(InstanceRequest::Received, image);
         },
-        [rules](const TUIDSet& image, const ReceivedImage& received) {
+        [queue, rules](const TUIDSet& image, const ReceivedImage& received) {
+            queue->ImageArrived(image);
             rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
         });
     const auto nightly = std::make_shared<TNightlyArchive>();

@@ -51,6 +51,12 @@ protected:
         return FirstJob();
     }
 
+    bool IsAllFinished() const
+    {
+        return std::ranges::all_of(
+            LoadJobs(m_file), [](const TSendJob& job) { return job.status == JobStatus::Finished; });
+    }
+
     QStringList m_files;
     const TImageKeys m_study{.studyInstanceUID = "1.2.3"};
 };
@@ -80,10 +86,7 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
     EXPECT_FALSE(IsDicomServiceRunning());
     TSendQueueRunner runner;
     runner.Start();
-    ASSERT_TRUE(WaitFor([&] {
-        return std::ranges::all_of(
-            LoadJobs(m_file), [](const TSendJob& job) { return job.status == JobStatus::Finished; });
-    }));
+    ASSERT_TRUE(WaitFor([&] { return IsAllFinished(); }));
     EXPECT_TRUE(IsDicomServiceRunning());
     runner.Stop();
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.2", "1.3", "1.4"}));
@@ -95,21 +98,17 @@ TEST_F(SendQueue, SendsInTheBackgroundAndGoesOnAfterAKill)
 // rest.
 TEST_F(SendQueue, AStudyThatStillArrivesIsSentToItsEnd)
 {
-    Store({.instance = "1.1"});
+    TSendQueueRunner runner;
+    runner.ImageArrived(Store({.instance = "1.1"}));
     TSendJobRequest ofRule = JobFor(m_study);
     ofRule.description = kRulesOrigin;
     m_store.AddSendJob(JobFor(m_study));
     m_store.AddSendJob(ofRule);
-    TSendQueueRunner runner;
     runner.Start();
-    const auto isFinished = [&] {
-        return std::ranges::all_of(
-            LoadJobs(m_file), [](const TSendJob& job) { return job.status == JobStatus::Finished; });
-    };
-    ASSERT_TRUE(WaitFor([&] { return Received().size() == 2 && isFinished(); }));
-    Store({.instance = "1.2"});
-    Store({.study = "9", .series = "9.1", .instance = "9.2"});
-    EXPECT_TRUE(WaitFor([&] { return Received().size() == 3 && isFinished(); }));
+    ASSERT_TRUE(WaitFor([&] { return Received().size() == 2 && IsAllFinished(); }));
+    runner.ImageArrived(Store({.instance = "1.2"}));
+    runner.ImageArrived(Store({.study = "9", .series = "9.1", .instance = "9.2"}));
+    EXPECT_TRUE(WaitFor([&] { return Received().size() == 3 && IsAllFinished(); }));
     EXPECT_EQ(Received(), (QStringList{"1.1", "1.1", "1.2"}));
     EXPECT_EQ(LoadJobs(m_file).back().instances, 2);
     TDBPatient patient;
@@ -117,8 +116,61 @@ TEST_F(SendQueue, AStudyThatStillArrivesIsSentToItsEnd)
     TDBPatient corrected = patient;
     corrected.patientName = "Roe^Jane";
     TCorrection().ChangePatient(patient, corrected);
-    EXPECT_TRUE(WaitFor([&] { return Received().size() == 5 && isFinished(); })) << "under the new name";
+    EXPECT_TRUE(WaitFor([&] { return Received().size() == 5 && IsAllFinished(); })) << "under the new name";
     runner.Stop();
+}
+
+// All of this comes to a patient whom the user has sent, before the next image of the study that arrives.
+TEST_F(SendQueue, OnlyWhatStillArrivesFollowsASentPatient)
+{
+    TSendQueueRunner runner;
+    runner.ImageArrived(Store({.instance = "1.1"}));
+    runner.ImageArrived(
+        Store({.patientName = "Roe", .patientID = "8", .study = "8", .series = "8.1", .instance = "8.2"}));
+    m_store.AddSendJob(JobFor({.patient = {{"7", "Doe^Jane"}}}));
+    runner.Start();
+    ASSERT_TRUE(WaitFor([&] { return Received().size() == 1 && IsAllFinished(); }));
+
+    Store({.series = "report", .instance = "1.9"}); // made here
+    runner.ImageArrived(Store({.study = "9", .series = "9.1", .instance = "9.2"}));
+    TDBStudy ofAnother;
+    ofAnother.LoadByStudyInstanceUID("8");
+    TDBPatient patient;
+    patient.LoadByNameAndID("Doe^Jane", "7");
+    TCorrection().MoveStudy(ofAnother, patient);
+    runner.ImageArrived(Store({.instance = "1.2"}));
+    EXPECT_TRUE(WaitFor([&] { return Received().contains("1.2") && IsAllFinished(); }));
+    runner.Stop();
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2"}));
+}
+
+TEST_F(SendQueue, NothingFollowsAStudyThatWasComplete)
+{
+    const struct
+    {
+        std::chrono::seconds beforeOrder; // the last image
+        std::chrono::seconds sinceOrder;
+        bool follows;
+    } cases[] = {{30s, 0s, true}, {70s, 0s, false}, {10s, 90s, true}, {10s, 150s, false}};
+    for (const auto& [beforeOrder, sinceOrder, follows] : cases) {
+        SCOPED_TRACE(beforeOrder.count() + sinceOrder.count());
+        TStudyFollower follower;
+        follower.ImageArrived(
+            Store({.instance = "1.1"}), TStudyFollower::Clock::now() - beforeOrder - sinceOrder);
+        m_store.AddSendJob(JobFor(m_study));
+        TSqlQuery(GetConnection(),
+            "UPDATE dicsendjob SET created = DATEADD(CAST(:age AS INTEGER) SECOND TO created)")
+            .Bind("age", -int(sinceOrder.count()))
+            .Exec();
+        follower.JobBegins(FirstJob());
+        ASSERT_EQ(TryAgain().status, JobStatus::Finished);
+        follower.SendRest(m_file, 0s);
+        follower.ImageArrived(Store({.instance = "1.2"}));
+        follower.SendRest(m_file, 0s);
+        EXPECT_EQ(FirstJob().status, follows ? JobStatus::Pending : JobStatus::Finished);
+        m_store.DeleteStudy(m_study, false);
+        DeleteJob(FirstJob());
+    }
 }
 
 // While a mail is encrypted, a correction may hold it back, and the user may have it sent as it is now.

@@ -470,23 +470,26 @@ bool PostponeJob(const TSendJob& job, int minutes)
         kMayEnd, values);
 }
 
-bool FollowsStudy(const TSendJob& job)
+std::chrono::milliseconds AgeOf(const TSendJob& job)
 {
-    const bool isOfUser =
-        !job.description.startsWith(kRulesOrigin) && !job.description.startsWith(kWorklistOrigin);
-    return isOfUser && job.fileName.isEmpty() && job.images.sopInstanceUID.isEmpty() && !job.protocol.isEmail
-        && !job.protocol.anonymize;
+    TSqlQuery query(GetConnection(job.database),
+        "SELECT DATEDIFF(MILLISECOND FROM created TO LOCALTIMESTAMP) FROM dicsendjob WHERE id = :id");
+    query.Bind("id", job.id).ExecFirst();
+    return std::chrono::milliseconds(query.GetInt64(0));
 }
 
-bool SendRest(const TSendJob& job)
+std::optional<TSendJob> ReadJobAgain(const TSendJob& job)
 {
-    const IConnection connection = GetConnection(job.database);
-    const std::optional<TSendJob> now = ReadJob(job.id, connection); // its patient may have another name
-    return now && now->status == JobStatus::Finished
-        && HasImagesAfter(now->lastSent, now->images, false, connection)
-        && ChangeJob(*now,
-            QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0, retries = 0"),
-            "status = 'Finished'");
+    return ReadJob(job.id, GetConnection(job.database));
+}
+
+bool SendOnly(const TSendJob& finished, const std::vector<int>& images)
+{
+    TSendJob job = finished;
+    job.lastSent = kOnlyUnsent;
+    job.unsent = images;
+    return WriteJob(job, "status = 'Pending', interval = 0, retries = 0",
+        "status = 'Finished' AND COALESCE(corrected, 0) = :news", {{"news", int(finished.news)}});
 }
 
 void ReleaseJob(const TSendJob& job)

@@ -5,6 +5,9 @@
 #include "database/connection/ViewerDM2.h"
 #include "routing/queue/SendJob.h"
 
+#include <chrono>
+#include <limits>
+
 // What a list of jobs shows already.
 struct KnownJobs
 {
@@ -54,11 +57,15 @@ bool FailJob(const TSendJob& job); // it isn't tried again until the user restar
 // The job is tried again after so many minutes.
 bool PostponeJob(const TSendJob& job, int minutes);
 
-// The user may send a study that still arrives. Whether images that come after the end of the job are sent,
-// too: not by mail or anonymously, as he has only agreed to the pictures that were there.
-bool FollowsStudy(const TSendJob& job);
-// Has the finished job sent again when images have come, or what it has sent was corrected.
-bool SendRest(const TSendJob& job);
+// Since the user has sent it, by the clock of the database.
+std::chrono::milliseconds AgeOf(const TSendJob& job);
+// As its row is now; nothing when that is gone.
+std::optional<TSendJob> ReadJobAgain(const TSendJob& job);
+// The last sent image of a job that sends nothing but its unsent ones, whatever comes.
+constexpr int kOnlyUnsent = std::numeric_limits<int>::max() - 1;
+// Has a finished job sent again for these images alone. The ids are sorted. False when it was corrected since
+// it was read.
+bool SendOnly(const TSendJob& finished, const std::vector<int>& images);
 
 // Gives back a job that was taken, unless it was taken again: it is due at once, and goes on where it was
 // unless it has to begin anew.

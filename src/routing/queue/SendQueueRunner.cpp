@@ -21,8 +21,7 @@ using namespace std::chrono_literals;
 const QString kSource = QStringLiteral("Send queue");
 
 constexpr std::chrono::milliseconds kLookPause = 500ms;
-constexpr std::chrono::seconds kIdlePause = 5s;         // each look makes the database write to the disk
-constexpr std::chrono::minutes kLongestArrival = 10min; // from one image to the next
+constexpr std::chrono::seconds kIdlePause = 5s; // each look makes the database write to the disk
 constexpr std::chrono::seconds kFaultPause = 30s;
 constexpr std::chrono::seconds kLongFaultPause = 10min; // for databases that aren't in use
 
@@ -103,7 +102,7 @@ void TSendQueueRunner::Run(std::stop_token stop)
     for (Sending& job : m_sending)
         job.thread.request_stop();
     m_sending.clear();
-    m_arriving.clear();
+    m_follower.ForgetJobs();
     m_queues.clear();
     m_lostTargets.clear();
 }
@@ -124,23 +123,9 @@ void TSendQueueRunner::EndDoneJobs()
             m_lostTargets.insert(job.target);
         else
             m_lostTargets.erase(job.target);
-        if (FollowsStudy(job.job))
-            m_arriving.push_back({job.job});
         return true;
     });
     m_hasNews |= ended > 0;
-}
-
-// Not for each image: those that come in the meantime go together.
-void TSendQueueRunner::SendWhatCame(const ServedDatabase& database)
-{
-    const auto now = std::chrono::steady_clock::now();
-    std::erase_if(m_arriving, [&](Arriving& images) {
-        if (images.job.database != database.file || (database.isInUse && now < images.lastLook + kIdlePause))
-            return false;
-        images.lastLook = now;
-        return SendRest(images.job) || now > images.ended + kLongestArrival;
-    });
 }
 
 void TSendQueueRunner::StartDueJobs()
@@ -148,6 +133,7 @@ void TSendQueueRunner::StartDueJobs()
     while (const std::optional<TSendJob> job = ChooseJob(FindDueJobs())) {
         m_hasNews = true; // another job may be due
         try {
+            m_follower.JobBegins(*job);
             if (const auto taken = TakeJob(*job))
                 Begin(*taken);
         } catch (const std::exception& error) { // the other queues go on
@@ -223,7 +209,7 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
             if (!queue.isReleased)
                 ReleaseInterruptedJobs(database.file);
             queue.isReleased = true;
-            SendWhatCame(database);
+            m_follower.SendRest(database.file, database.isInUse ? kIdlePause : 0s);
             due = ::FindDueJobs(database.file);
         }
         isSettled = !database.isInUse && due.empty() && !HasWaitingJobs(database.file);
@@ -245,7 +231,7 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
 
 void TSendQueueRunner::Begin(const TSendJob& job)
 {
-    Sending& sending = m_sending.emplace_back(job.GetTarget(), job);
+    Sending& sending = m_sending.emplace_back(job.GetTarget());
     try {
         sending.thread = std::jthread([this, &sending, job](std::stop_token stop) {
             PrepareWorkerThread(QStringLiteral("Send"), WorkerPriority::Low);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "routing/Databases.h"
-#include "routing/queue/SendJob.h"
+#include "routing/queue/StudyFollower.h"
 
 #include <atomic>
 #include <chrono>
@@ -32,27 +32,20 @@ public:
     // Jobs that are being sent wait again, and go on at the next start behind the last confirmed image.
     void Stop();
 
+    // Another node has brought a new image. From any thread.
+    void ImageArrived(const TUIDSet& image) { m_follower.ImageArrived(image); }
+
 private:
     struct Sending
     {
         JobTarget target;
-        TSendJob job; // as it was taken
         std::atomic<bool> isDone = false;
         bool isTargetLost = false; // known when the job is done
         std::jthread thread;
     };
 
-    // The images of a job that has ended: more may come.
-    struct Arriving
-    {
-        TSendJob job;
-        std::chrono::steady_clock::time_point ended = std::chrono::steady_clock::now();
-        std::chrono::steady_clock::time_point lastLook = ended;
-    };
-
     void Run(std::stop_token stop);
     void EndDoneJobs();
-    void SendWhatCame(const ServedDatabase& database);
     void StartDueJobs();
     void Begin(const TSendJob& job);
     // Waits until a job has ended, but no longer than this time.
@@ -78,7 +71,7 @@ private:
     bool m_hasNews = true;             // jobs have come or ended since the last look
     std::map<QString, Queue> m_queues; // by their databases
     std::list<Sending> m_sending;
-    std::list<Arriving> m_arriving;
+    TStudyFollower m_follower;
     std::set<JobTarget> m_lostTargets; // targets that their last job didn't reach
     std::mutex m_endMutex;
     std::condition_variable_any m_end;

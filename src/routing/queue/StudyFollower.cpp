@@ -1,0 +1,119 @@
+#include "routing/queue/StudyFollower.h"
+
+#include "database/store/FoundImages.h"
+#include "routing/Databases.h"
+#include "routing/queue/JobQueue.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::minutes kLongestPause = 2min;       // between two images of a study that arrives
+constexpr std::chrono::minutes kLongestBeforeOrder = 1min; // since its last image, when the user sends it
+
+bool MayFollow(const TSendJob& job)
+{
+    const bool isOfUser =
+        !job.description.startsWith(kRulesOrigin) && !job.description.startsWith(kWorklistOrigin);
+    return isOfUser && job.fileName.isEmpty() && job.images.sopInstanceUID.isEmpty() && !job.protocol.isEmail
+        && !job.protocol.anonymize;
+}
+
+}
+
+void TStudyFollower::ImageArrived(const TUIDSet& image, Clock::time_point when)
+{
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(
+        m_arrivals, [&](const auto& study) { return when - study.second.back().when > kLongestPause; });
+    m_arrivals[image.studyInstanceUID].push_back({when, image.sopInstanceUID});
+}
+
+QSet<QString> TStudyFollower::FindArriving(Clock::time_point when)
+{
+    const std::lock_guard lock(m_mutex);
+    QSet<QString> studies;
+    for (const auto& [study, images] : m_arrivals)
+        if (std::ranges::any_of(images, [&](const Arrival& image) {
+                return image.when <= when && when - image.when < kLongestBeforeOrder;
+            }))
+            studies << study;
+    return studies;
+}
+
+void TStudyFollower::JobBegins(const TSendJob& job)
+{
+    const auto isSame = [&](const Followed& other) {
+        return other.job.id == job.id && other.job.database == job.database;
+    };
+    if (!MayFollow(job) || std::ranges::any_of(m_jobs, isSame))
+        return;
+    const std::chrono::milliseconds age = AgeOf(job);
+    const QSet<QString> arriving = FindArriving(Clock::now() - age);
+    if (arriving.isEmpty())
+        return;
+    Followed followed{.job = job};
+    for (const FoundImage& image : FindImages(SelectForJob(job.images), FindDatabase(job.database))) {
+        followed.sent << image.record.sopInstanceUID;
+        if (arriving.contains(image.record.studyInstanceUID))
+            followed.studies << image.record.studyInstanceUID;
+    }
+    if (!followed.studies.isEmpty())
+        m_jobs.push_back(std::move(followed));
+}
+
+bool TStudyFollower::NoteArrived(Followed& followed)
+{
+    const std::lock_guard lock(m_mutex);
+    bool isArriving = false;
+    for (const QString& study : std::as_const(followed.studies)) {
+        const auto found = m_arrivals.find(study);
+        if (found == m_arrivals.end() || Clock::now() - found->second.back().when > kLongestPause)
+            continue;
+        isArriving = true;
+        for (const Arrival& image : found->second)
+            followed.arrived << image.sopInstanceUID;
+    }
+    return isArriving;
+}
+
+// Not for each image: those that come in the meantime go together.
+void TStudyFollower::SendRest(const QString& database, Clock::duration pause)
+{
+    std::erase_if(m_jobs, [&](Followed& followed) {
+        if (followed.job.database != database || Clock::now() - followed.lastLook < pause)
+            return false;
+        followed.lastLook = Clock::now();
+        followed.isArriving = followed.isArriving && NoteArrived(followed);
+        const std::optional<TSendJob> job = ReadJobAgain(followed.job);
+        if (!job || job->status != JobStatus::Finished)
+            return !job;
+        return !SendRest(followed, *job) && !followed.isArriving;
+    });
+}
+
+bool TStudyFollower::SendRest(Followed& followed, const TSendJob& finished)
+{
+    const bool isRenamed = finished.news == JobNews::Renamed;
+    if (!isRenamed && followed.sent.contains(followed.arrived))
+        return false;
+    std::vector<int> rest;
+    QSet<QString> uids;
+    for (const FoundImage& image :
+        FindImages(SelectForJob(finished.images), FindDatabase(followed.job.database))) {
+        const QString& uid = image.record.sopInstanceUID;
+        const int id = image.record.instanceDBID;
+        if (id <= finished.lastSent && finished.lastSent != kOnlyUnsent)
+            followed.sent << uid; // it came while the job was being sent
+        if (followed.sent.contains(uid) ? isRenamed : followed.arrived.contains(uid)) {
+            rest.push_back(id);
+            uids << uid;
+        }
+    }
+    if (rest.empty())
+        return false;
+    std::ranges::sort(rest);
+    if (SendOnly(finished, rest))
+        followed.sent += uids;
+    return true;
+}
