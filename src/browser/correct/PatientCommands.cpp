@@ -7,6 +7,7 @@
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/ImagedPatient.h"
@@ -142,9 +143,12 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
 void BeginStudy(const TImageKeys& study, const IViewerWindow& window)
 {
     LeaveFormerRequests(window.GetWindowTag());
-    // Of several patients of one name without an ID, the one who was seen last is meant.
-    RememberPatient(
-        {study.patient.value_or(PatientIdentity()), {}}, GetIDService().GetStudyKey(study.studyInstanceUID));
+    // Only his date of birth tells a patient without an ID from others of his name.
+    if (study.GetPatientID().trimmed().isEmpty() && GetDataBase()->StudyExists(study)) {
+        const TDBPatient patient = FindPatient(study);
+        RememberPatient({patient.GetIdentity(), DateToDicomDate(patient.birthDate)},
+            GetIDService().GetStudyKey(study.studyInstanceUID));
+    }
     ShowAsCurrent(study);
 }
 
