@@ -388,9 +388,10 @@ TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
         const char* series = "2";
     } cases[] = {
         {"a series from before the correction", {-40, -38}, {-40, -10}, "Smith"},
-        {"a series that was made during the correction", {-40, -3}, {-40, 1}, "Smith"},
-        {"the device doesn't tell when the image was made", {-40, {}}, {-40, {}}, "Smith"},
-        {"its clock is an hour ahead", {20, 56}, {20, 59}, "Smith"},
+        {"the next patient of a busy room, with the time of the entry", {-20, -2}, {-20, 2}, "Jones"},
+        {"the next patient of a busy room, without a study time", {{}, -2}, {{}, 2}, "Jones"},
+        {"the device doesn't tell when the image was made", {-40, {}}, {-40, {}}, "Jones"},
+        {"its clock is an hour ahead", {20, 56}, {20, 59}, "Jones"},
         {"his own examination", {-20, -18}, {10, 12}, "Jones"},
         {"his own one, and the clock is an hour behind", {-80, -78}, {-50, -48}, "Jones"},
         {"his own one, for which the device goes on with the study", {-20, -18}, {-20, 10}, "Jones"},
@@ -406,6 +407,8 @@ TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
         TCorrection().MoveStudy(StudyOf("1.2.3"), PatientNamed("Smith"));
         EXPECT_EQ(ownerOf(store("Jones", series, "2.1", late)), owner);
         EXPECT_EQ(ownerOf(store("Jones", "1", "1.2", first)), "Smith") << "whatever came in between";
+        EXPECT_EQ(ownerOf(store("Jones", "3", "3.1", {first.study, -1})), "Smith")
+            << "and what is surely older";
         for (const char* patient : {"Smith", "Jones"})
             m_store.DeletePatient({.patient = {{patient, patient}}}, true);
     }
@@ -422,6 +425,73 @@ TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
     other->Store(sent);
     EXPECT_EQ(ownerOf(own), "Jones");
     EXPECT_EQ(ownerOf(other->GetResult().storagePath), "Smith");
+}
+
+// Nobody else is meant: the examination goes on, and the console knows nothing of the correction.
+TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseNameOrIDWasWrong)
+{
+    struct Person
+    {
+        const char* patientName;
+        const char* id;
+        const char* birthDate;
+    };
+    const struct
+    {
+        const char* name;
+        Person before;
+        Person now;
+        bool isSame = true;
+    } cases[] = {
+        {"a misspelt name", {"Smiht^Ann", "7", ""}, {"Smith^Ann", "7", ""}},
+        {"a wrong ID", {"Smith^Ann", "7", "19600203"}, {"Smith^Ann", "8", "19600203"}},
+        {"an ID that was lacking", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", ""}},
+        {"two of one name", {"Smith^Ann", "7", ""}, {"Smith^Ann", "8", ""}, false},
+    };
+    enum class Files
+    {
+        Corrected,
+        Left,
+        OnDisc
+    };
+    TSqlQuery(GetConnection(), "INSERT INTO archivejob (id, medialabel) VALUES (1, 'DISC1')").Exec();
+    for (const auto& [name, before, now, isSame] : cases)
+        for (const Files files : {Files::Corrected, Files::Left, Files::OnDisc}) {
+            SCOPED_TRACE(std::string(name) + ", files " + std::to_string(int(files)));
+            const auto store = [&](const char* series, int minutes) {
+                const QDateTime then = QDateTime::currentDateTime().addSecs(60 * minutes);
+                return Store({.patientName = before.patientName,
+                    .patientID = before.id,
+                    .series = series,
+                    .instance = QString(series) + ".1",
+                    .others = {{tag::PatientBirthDate, before.birthDate},
+                        {tag::AcquisitionDate, DateToDicomDate(then.date())},
+                        {tag::AcquisitionTime, TimeToDicomTime(then.time())}}});
+            };
+            const QString first = store("1", -2);
+            if (files == Files::OnDisc) {
+                TSqlQuery(GetConnection(), "UPDATE dicinstance SET archivestatus = 80, archivejobid = 1")
+                    .Exec();
+                ASSERT_TRUE(QFile::remove(first));
+            }
+            const TDBPatient wrong = PatientNamed(before.patientName);
+            TDBPatient corrected = wrong;
+            corrected.patientName = now.patientName;
+            corrected.patientID = now.id;
+            TCorrection{.files = files == Files::Left ? StoredFiles::Leave : StoredFiles::Correct}
+                .ChangePatient(wrong, corrected);
+            for (const auto& [series, minutes] : {std::pair("2", 8), {"3", 30}}) {
+                const QString late = store(series, minutes);
+                const Person& owner = isSame ? now : before;
+                EXPECT_EQ(ValueIn(late, tag::PatientName).toStdString(), owner.patientName) << series;
+                EXPECT_EQ(ValueIn(late, tag::PatientID).toStdString(), owner.id) << series;
+            }
+            EXPECT_EQ(Count("dicstud"), isSame ? 1 : 2);
+            for (const char* id : {before.id, now.id})
+                for (const char* patientName : {before.patientName, now.patientName})
+                    m_store.DeletePatient({.patient = {{id, patientName}}}, true);
+            ASSERT_EQ(Count("dicpat"), 0);
+        }
 }
 
 // An account may not create it, or a backup of a former version was put back while the program runs.

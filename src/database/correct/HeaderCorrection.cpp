@@ -135,30 +135,21 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
     return isFirst ? Correction::First : Correction::Second;
 }
 
-bool IsSameExamination(const TDataset& corrected, const TDataset& other)
+bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other)
 {
     const std::vector<Replaced> replaced = ReplacedValues(corrected);
-    bool hasTime = false;
     for (const DicomTag tag : {tag::StudyDate, tag::StudyTime}) {
         const QString now = corrected.GetString(tag).trimmed();
         const QString value = other.GetString(tag).trimmed();
-        hasTime = !now.isEmpty() && !value.isEmpty();
-        if (hasTime && value != now && !HasReplaced(replaced, tag, value))
+        if (!now.isEmpty() && !value.isEmpty() && value != now && !HasReplaced(replaced, tag, value))
             return false;
     }
-    const QDateTime acquired = AcquisitionTime(other);
-    if (!acquired.isValid())
-        return hasTime;
-    // Some devices go on with the former study, whose time all its images have. The next patient isn't there
-    // so soon; the clock of the device may be wrong, but is the same for both.
-    constexpr int kLongestPause = 5 * 60;
-    const QDateTime before = AcquisitionTime(corrected);
-    if (before.isValid() && std::abs(before.secsTo(acquired)) <= kLongestPause)
-        return true;
     const std::vector<Owner> owners = OwnersOf(corrected);
     const auto former = std::ranges::find(owners, OwnersOf(other).front().key, &Owner::key);
+    const QDateTime acquired = AcquisitionTime(other);
     try {
-        return former != owners.end() && acquired <= DicomDateTimeToDateTime(former->until);
+        return former != owners.end() && acquired.isValid()
+            && acquired <= DicomDateTimeToDateTime(former->until);
     } catch (const Exception&) {
         return false; // not every program notes when it was
     }

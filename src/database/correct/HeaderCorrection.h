@@ -22,9 +22,10 @@ enum class Correction
 };
 Correction FindNewer(const TDataset& first, const TDataset& second);
 
-// Whether an image that names a former patient of the corrected one was made in the same examination. When
-// his worklist entry was used for somebody else by mistake, his own examination gets the same study UID.
-bool IsSameExamination(const TDataset& corrected, const TDataset& other);
+// Whether an image that names a former patient of the corrected one was surely made before that correction,
+// in the same examination. When his worklist entry was used for somebody else by mistake, his own examination
+// gets the same study UID.
+bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other);
 
 // What corrections have changed of patient and study in the stored image, and the other one of the same study
 // still has as it was.

@@ -3,6 +3,7 @@
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
 #include "database/store/ImageRows.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 
 #include <ranges>
@@ -71,25 +72,41 @@ struct StoredStudy
     bool hasSeries; // that of the arriving image
 };
 
-// Of a study that is stored under the patient, and an image that arrives under another one. A series that
-// isn't there may be of another examination: unless something speaks for the same one, it stays with its
-// patient.
-Correction FindNewer(const StoredStudy& study, const PatientIdentity& patient, const TDataset& image,
+// Whether the image names the same person, of whom only the name or the ID was corrected.
+bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
+{
+    const QString before = image.GetString(tag::PatientID).trimmed();
+    const QString now = patient.patientID.trimmed();
+    if (!now.isEmpty() && now == before)
+        return true;
+    const QString birthDate = DateToDicomDate(patient.birthDate);
+    const bool isTold = !birthDate.isEmpty() || now.isEmpty() || before.isEmpty(); // or two IDs of one name
+    return isTold && birthDate == image.GetString(tag::PatientBirthDate).trimmed()
+        && IsSameOwner(
+            {.id = {}, .name = patient.patientName}, {.id = {}, .name = image.GetString(tag::PatientName)});
+}
+
+// Of a study that is stored under the patient, and an image that arrives under another one. All of it follows
+// a person whose name or ID was wrong. When the study went to somebody else, a series that isn't there may be
+// of another examination: unless it is surely older, it stays with the patient whom it names. Two parts can
+// be seen and joined, and a wrong name can't.
+Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, const TDataset& image,
     const ImageDatabase& database, const IConnection& connection)
 {
+    const bool isWhole = study.hasSeries || IsSamePerson(patient, image);
     Correction newer = Correction::Conflict;
     FindHeader(study.id, database, connection, [&](const TDataset& header) {
         newer = ::FindNewer(header, image);
         const bool isSecond = newer == Correction::Second;
-        if (!study.hasSeries && !IsSameExamination(isSecond ? image : header, isSecond ? header : image))
+        if (!isWhole && !IsFromBeforeCorrection(isSecond ? image : header, isSecond ? header : image))
             newer = Correction::Conflict;
         return newer != Correction::Conflict;
     });
     if (newer == Correction::None) // only the row was corrected
         return Correction::First;
-    if (newer != Correction::Conflict || !study.hasSeries)
+    if (newer != Correction::Conflict || !isWhole)
         return newer;
-    if (WasImageOf(image, patient))
+    if (WasImageOf(image, patient.GetIdentity()))
         return Correction::Second;
     const PatientIdentity given{
         .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
@@ -136,21 +153,19 @@ std::optional<MovedStudy> FindMovedStudy(
         .Exec();
     while (query.Next())
         studies.push_back({query.GetInt(0), query.GetInt(1), query.GetInt(2) > 0});
-    // His own study has the same UID when another examination was corrected. Only a series that went away
-    // with that one still goes there.
-    const bool hasOwn = TImageRows(connection, image).FindStudy().has_value();
-    if (hasOwn)
-        std::erase_if(studies, [](const StoredStudy& study) { return !study.hasSeries; });
+    // His own study has the same UID when another examination was corrected, or a part stayed with him.
+    const std::optional<int> own = TImageRows(connection, image).FindStudy();
+    std::erase_if(studies, [&](const StoredStudy& study) { return study.id == own; });
     std::ranges::sort(studies, std::greater(),
         [](const StoredStudy& study) { return std::pair(study.hasSeries, study.id); });
     std::optional<MovedStudy> former;
     for (const StoredStudy& study : studies | std::views::take(kMost)) {
         TDBPatient patient;
         patient.LoadByID(study.patient, connection);
-        const Correction newer = FindNewer(study, patient.GetIdentity(), image, database, connection);
+        const Correction newer = FindNewer(study, patient, image, database, connection);
         if (newer == Correction::First)
             return MovedStudy{study.id, patient, newer};
-        if (newer == Correction::Second && !former && !hasOwn)
+        if (newer == Correction::Second && !former && !own)
             former = MovedStudy{study.id, patient, newer};
     }
     return former;
