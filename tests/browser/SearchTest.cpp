@@ -229,18 +229,25 @@ TEST(Search, RequestsLeaveRoomForAnswersInAnyAlphabet)
 
 TEST(Search, AnswersOfOtherPatientsAreDropped)
 {
-    const auto isTaken = [](const TQueryItems& patient, const char* name, const char* id) {
+    const auto isTaken = [](const TQueryItems& patient, const char* name, const char* id,
+                             const char* birthDate = "") {
         const FindRequest request{vkPatientView, 1, {patient}, Row({{tag::StudyInstanceUID, ""}})};
         TDataset answer;
         answer.SetString(tag::StudyInstanceUID, "1.2");
         answer.SetString(tag::PatientName, name);
         answer.SetString(tag::PatientID, id);
+        answer.SetString(tag::PatientBirthDate, birthDate);
         return ReadAnswer(answer, request).has_value();
     };
     const TQueryItems withoutID = Row({{tag::PatientName, "DOE^JOHN"}, {tag::PatientID, ""}});
     EXPECT_TRUE(isTaken(withoutID, "Doe^John^^^", ""));
     EXPECT_FALSE(isTaken(withoutID, "DOE^JOHN", "12"));
     EXPECT_FALSE(isTaken(withoutID, "DOE^JOHNNY", ""));
+    const TQueryItems rex =
+        Row({{tag::PatientName, "Rex"}, {tag::PatientID, ""}, {tag::PatientBirthDate, "20150101"}});
+    EXPECT_TRUE(isTaken(rex, "Rex", "", "20150101"));
+    EXPECT_TRUE(isTaken(rex, "Rex", ""));
+    EXPECT_FALSE(isTaken(rex, "Rex", "", "20180101"));
     const TQueryItems withID = Row({{tag::PatientName, "DOE^JOHN"}, {tag::PatientID, "12"}});
     EXPECT_TRUE(isTaken(withID, "", "")) << "many nodes don't repeat what they were told";
     EXPECT_FALSE(isTaken(withID, "DOE^JOHN", "123"));

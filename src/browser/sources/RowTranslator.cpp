@@ -75,15 +75,21 @@ void AddKey(TDataset& dataset, const FindRequest& request, DicomTag tag)
     dataset.SetString(tag, value);
 }
 
-// Below a patient without an ID: others may have his name.
-void AddBirthDate(TDataset& dataset, const FindRequest& request)
+// Below a patient without an ID: others may have his name. Not every node searches by the date, but its
+// answers tell it.
+void AddBirthDate(TDataset& dataset, const FindRequest& request, bool isNode)
 {
     if (request.depth == 0 || LevelOfRow(request.viewKind, request.depth - 1) != RowLevel::Patient
         || !ValueAbove(request, tag::PatientID).isEmpty())
         return;
-    if (const TQueryItem* birthDate = FindItem(request.rows.back(), tag::PatientBirthDate))
-        dataset.SetString(tag::PatientBirthDate,
-            birthDate->value.trimmed().isEmpty() ? QString(kWithoutValue) : birthDate->value);
+    const TQueryItem* const birthDate = FindItem(request.rows.back(), tag::PatientBirthDate);
+    if (!birthDate)
+        return;
+    const bool isKnown = !birthDate->value.trimmed().isEmpty();
+    if (!isNode)
+        dataset.SetString(tag::PatientBirthDate, isKnown ? birthDate->value : QString(kWithoutValue));
+    else if (isKnown)
+        dataset.SetString(tag::PatientBirthDate, {});
 }
 
 bool IsPlain(const std::unique_ptr<TElement>& element)
@@ -105,6 +111,10 @@ bool IsOfOtherPatient(const TDataset& answer, const FindRequest& request)
     // Many nodes answer nothing where they were told it.
     const QString answeredID = answer.GetString(tag::PatientID);
     const QString answeredName = answer.GetString(tag::PatientName);
+    const QString birthDate = id.isEmpty() ? ValueAbove(request, tag::PatientBirthDate) : QString();
+    const QString answeredDate = answer.GetString(tag::PatientBirthDate);
+    if (!birthDate.isEmpty() && !answeredDate.isEmpty() && answeredDate != birthDate)
+        return true;
     return (!answeredID.isEmpty() && answeredID != id)
         || (!answeredName.isEmpty() && !name.isEmpty() && PlainName(answeredName) != PlainName(name));
 }
@@ -160,10 +170,9 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
     for (const DicomTag tag : kKeys[static_cast<int>(level)])
         if (tag != tag::PatientName || !isNameKnown)
             AddKey(*dataset, request, tag);
-    if (!rules.isNode) {
+    if (!rules.isNode)
         AddKey(*dataset, request, tag::PatientName);
-        AddBirthDate(*dataset, request);
-    }
+    AddBirthDate(*dataset, request, rules.isNode);
     // Many nodes answer in the character set of the request, which then should hold any text. But few old
     // ones would find a name in UTF-8.
     if (!std::ranges::all_of(*dataset, IsPlain))
