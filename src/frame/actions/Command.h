@@ -37,7 +37,7 @@ struct Command
     const char* category = "";
     text::Number caption;
     text::Number hint = text::None; // without one the caption serves
-    const char* argument = "";      // stands for %1 in both
+    const char* argument = "";      // stands for %1 in caption and hint
     const char* icon;               // of the icon theme, a resource, or "tiles 2x3": columns and rows
     const char* keys = "";          // "Ctrl+O"; several stand with "; " between them
     CommandNeeds needs = CommandNeeds::Nothing;

@@ -141,7 +141,7 @@ private:
             const CommandContext context = ContextIn(m_window);
             if (context.area)
                 Activate(*context.area);
-            if (Satisfies(context, m_command.needs)) // what it needs may have gone from another window
+            if (Satisfies(context, m_command.needs)) // another window may have closed what it needs
                 m_command.run(context);              // it may close the window
             if (const auto manager = FindService<TPluginManager>())
                 manager->UpdateActions();

@@ -63,7 +63,7 @@ private:
     std::vector<Panel> m_panels;
     std::vector<MouseTool> m_mouseTools;
     std::vector<QPointer<QAction>> m_actions;                    // of all windows
-    TThrottle m_imagesChanged{[this] { UpdateActions(); }, 250}; // some wait for the whole series
+    TThrottle m_imagesChanged{[this] { UpdateActions(); }, 250}; // some commands wait for the whole series
     std::vector<Subscription> m_subscriptions;
 };
 

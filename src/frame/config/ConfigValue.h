@@ -177,7 +177,7 @@ public:
     virtual void SetDefault() = 0;
     virtual void Keep() = 0;    // remembers the value
     virtual void Restore() = 0; // brings the remembered value back
-    virtual void Renew() = 0;   // as it is in a new object
+    virtual void Renew() = 0;   // gives it the value that a new object has
 
 protected:
     ConfigEntry(TConfigBase* owner, const char* section, const char* key, unsigned flags, const char* notice,
@@ -328,5 +328,5 @@ private:
     mutable std::mutex m_mutex;
     T m_value = {};
     T m_kept = {};
-    std::optional<Known> m_known; // of a new object, its value counts as that of the file
+    std::optional<Known> m_known; // in a new object, its first value stands for that of the file
 };

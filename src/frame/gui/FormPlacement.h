@@ -9,7 +9,7 @@ class QWidget;
 class TFormPlacement : public QObject
 {
 public:
-    TFormPlacement(QWidget& window, const QString& section); // of the file that keeps their places
+    TFormPlacement(QWidget& window, const QString& section); // of the file that keeps the places of windows
 
     bool eventFilter(QObject* watched, QEvent* event) override;
 

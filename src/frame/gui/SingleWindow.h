@@ -28,10 +28,10 @@ inline void ShowBefore(QWidget* owner, QWidget& window)
     window.setAttribute(Qt::WA_QuitOnClose, false);
     QObject::connect(
         qApp, &QCoreApplication::aboutToQuit, &window, &QObject::deleteLater, Qt::UniqueConnection);
-    window.winId(); // it has no handle before
+    window.winId(); // makes the handle that is used below
     QWindow* before = owner ? owner->window()->windowHandle() : nullptr;
     if (window.windowHandle()->transientParent() != before) {
-        window.hide(); // the window manager learns it when the window is shown
+        window.hide(); // the window manager learns the parent when the window is shown
         window.windowHandle()->setTransientParent(before);
     }
     ShowFor(nullptr, window);

@@ -40,6 +40,6 @@ private:
     int m_isCancelled = 0;
     std::chrono::milliseconds m_waited{};
     std::shared_ptr<_http_s> m_http;
-    std::atomic<_http_s*> m_open = nullptr; // what a stop breaks
+    std::atomic<_http_s*> m_open = nullptr; // the connection that a stop breaks off
     std::optional<std::stop_callback<std::function<void()>>> m_onStop;
 };

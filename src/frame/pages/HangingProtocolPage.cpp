@@ -129,7 +129,7 @@ private:
     THangingProtocolConfig& m_config;
     QString m_modality = QStringLiteral("DEFAULT");
     int m_area = 0;
-    std::optional<bool> m_isPerArea; // nothing while the user hasn't said: as the protocol is
+    std::optional<bool> m_isPerArea; // empty until the user chooses: the protocol decides
 };
 using Shown = std::shared_ptr<ShownProtocol>;
 

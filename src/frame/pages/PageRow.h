@@ -17,7 +17,7 @@ struct PageRow
     text::Number title;
     text::Number parent = text::None; // the heading above it in the tree
     std::function<std::unique_ptr<TConfigPage>()> make;
-    bool hasDefaults = true; // false when only values have some that the page doesn't show
+    bool hasDefaults = true; // false when only values that the page doesn't show have any
 };
 
 // Part of start-up. A page that is there already isn't added twice: tests start the program more than once.

@@ -29,7 +29,7 @@ public:
     {
         const CellStyle& style = static_cast<const TListModelBase*>(index.model())->GetStyle(index.column());
         if (style.kind == CellKind::Color)
-            return nullptr; // a dialog chooses it
+            return nullptr; // colours are chosen in a dialog
         if (style.kind == CellKind::Number) {
             auto* box = new QSpinBox(parent);
             box->setRange(std::min(style.range.low, index.data(Qt::EditRole).toInt()),

@@ -153,7 +153,7 @@ private:
                 m_entries = std::move(corrected);
                 endResetModel();
             } else if (corrected != m_entries) {
-                m_entries = std::move(corrected); // the user goes on in the next cell
+                m_entries = std::move(corrected); // without a reset: the user goes on in the next cell
                 Q_EMIT dataChanged(index(0, 0), index(rowCount() - 1, columnCount() - 1));
             }
         }

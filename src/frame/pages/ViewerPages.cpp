@@ -18,7 +18,7 @@
 namespace {
 
 const FieldOptions<int> kWindowScale{
-    .range = Clamp(80, 150), .step = 5, .unit = QStringLiteral("%")}; // a file may hold others, which stay
+    .range = Clamp(80, 150), .step = 5, .unit = QStringLiteral("%")}; // values beyond it in a file stay
 const FieldOptions<QString> kCaptionSuffix{.maxLength = 45};
 
 // A picture of the line, for dark and for light lists.

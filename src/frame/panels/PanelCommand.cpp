@@ -51,7 +51,7 @@ void Toggle(IViewerWindow& window, std::string_view panel, const char* tool)
                 member->setProperty(kPanelWidth, dock->width());
             member->setVisible(show);
         }
-        frame->layout()->activate(); // else the others would grow afterwards
+        frame->layout()->activate(); // first: else the other columns would grow afterwards
         frame->resizeDocks(columns, widths, Qt::Horizontal);
     }
     dock->raise();
@@ -81,5 +81,5 @@ Command CommandOf(const Panel& panel)
 
 bool IsInFront(const QDockWidget& panel)
 {
-    return panel.isVisible() && (panel.isFloating() || panel.x() >= 0); // Qt puts the others outside
+    return panel.isVisible() && (panel.isFloating() || panel.x() >= 0); // Qt puts hidden tabs outside
 }

@@ -134,7 +134,7 @@ void TInstanceChannel::Accept()
                 const auto afterwards = qScopeGuard([&] { answer(taken); });
                 if (m_receiver(request, values))
                     taken = kTaken;
-            } else if (answer() || request != InstanceRequest::Open) { // without a sender it was taken back
+            } else if (answer() || request != InstanceRequest::Open) { // an Open without a sender was revoked
                 m_receiver(request, values);
             }
         });

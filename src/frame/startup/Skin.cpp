@@ -63,7 +63,7 @@ QPalette MakePalette(const SkinColours& c)
 void WidenToTitle(QDialog& dialog)
 {
     constexpr int kButtonLetters = 18;
-    constexpr double kWiderFont = 1.25; // than that of the program
+    constexpr double kWiderFont = 1.25; // how much wider the font of titles may be than the program's
     QFont font = dialog.font();
     font.setBold(true);
     const QFontMetrics metrics(font);

@@ -28,7 +28,7 @@ void AddProductHeader(QVBoxLayout& layout)
 
 std::unique_ptr<QSplashScreen> ShowStartPicture()
 {
-    QWidget sheet; // the colours of the program may not be there yet
+    QWidget sheet; // with its own colours: those of the program may not be set yet
     sheet.setPalette(QPalette(QColor(0xD3, 0xD6, 0xDC), QColor(0x1E, 0x20, 0x25)));
     auto* layout = new QVBoxLayout(&sheet);
     layout->setContentsMargins(48, 40, 48, 40);

@@ -24,7 +24,7 @@ struct KnownUID
 {
     const char* uid;
     const char* description;
-    bool isStandard = true; // stays in the list, if only disabled
+    bool isStandard = true; // stays in the list when it is disabled
 };
 
 std::span<const KnownUID> KnownStorageClasses();

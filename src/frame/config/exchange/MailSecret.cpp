@@ -19,7 +19,7 @@ constexpr char kUtf8Mark[] = "\xEF\xBB\xBF";
 struct MailKey
 {
     QByteArray key;
-    QByteArray end; // of every text before it is enciphered: what ends otherwise had another key
+    QByteArray end; // of every text before it is enciphered: another end means another key
 };
 
 QByteArray RandomText(int size)

@@ -25,7 +25,7 @@ std::optional<int> CountOn(const char* key, const std::function<std::optional<in
             pass.Commit();
             return number;
         } catch (const EIniFileChanged&) {
-            continue; // another program has counted
+            continue; // another program has taken a number meanwhile
         } catch (const Exception& error) {
             LogWarning(QLatin1String(key), error.Message());
             return {};

@@ -179,7 +179,7 @@ void TOfflineCache::RemoveExpired(const QString& folder, int days)
     while (files.hasNext()) {
         const QString path = files.next();
         const auto state = IsImageFileName(files.fileName()) ? StateOf(path) : std::nullopt;
-        const int life = IsRouted(path, folder) ? days : 0; // other copies bear their last day
+        const int life = IsRouted(path, folder) ? days : 0; // the file time of other copies is their last day
         if (!state || now - state->time < kDay * (life + 1))
             continue;
         QFile::remove(path);

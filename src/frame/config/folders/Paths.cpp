@@ -253,7 +253,7 @@ std::shared_ptr<IFullPath> TPaths::FindFullPath(const ImageFile& file, bool useC
     const auto nothing = std::make_shared<TFullPath>(file.name);
     if (!withCache)
         return nothing;
-    for (const Place& place : places) // the share or medium is gone
+    for (const Place& place : places) // copies of images whose share or medium is gone
         for (const Candidate& candidate : CandidatesIn(place.path.GetPath(), file.name, smallPics))
             for (const QString& copy : TOfflineCache::FindCopiesOfMissing(candidate.image))
                 if (HoldsImage(copy, file.sopInstanceUID))
@@ -271,7 +271,7 @@ std::shared_ptr<IFullPath> TPaths::FindMoved(const QString& formerPath, const QS
         file.pictures = formerPath.chopped(place.size());
     auto found = FindFullPath(file, true);
     const QString path = found->GetFullImagePath();
-    if (!found->IsResolved() || !HoldsImage(path, sopInstanceUID)) // all databases use the same names
+    if (!found->IsResolved() || !HoldsImage(path, sopInstanceUID)) // it may be a file of another database
         found = nothing;
     else if (!path.startsWith(GetApplication()->GetOfflineCacheDir()))
         return found;

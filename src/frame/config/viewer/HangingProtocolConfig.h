@@ -22,7 +22,7 @@ public:
     int seriesAreaRows = 1;
     int imageColumns = 1;
     int imageRows = 1;
-    std::array<Grid, 64> areas; // images of single series areas, by their place
+    std::array<Grid, 64> areas; // tiles of single series areas, by the index of the area
     QString shortcut;
 
     bool HasSeriesAreaAssignments() const;

@@ -6,7 +6,7 @@ enum class ScoutLines
 {
     InAllSeries = 0,
     InFirstSeries = 1, // of a study
-    Custom = 2,        // the same as all
+    Custom = 2,        // treated like InAllSeries
     None = 3
 };
 
