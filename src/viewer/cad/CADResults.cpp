@@ -49,7 +49,7 @@ QSizeF SizeOf(const TDataset& image)
 std::optional<Orientation> TurnBetween(const PatientAxes& before, const PatientAxes& now)
 {
     std::optional<Orientation> turn;
-    double bestFit = 1; // of 2: their sides may be rounded
+    double bestFit = 1; // an exact turn has 2, but the axes may be rounded
     for (int number = 0; Orientation::IsValid(number); ++number) {
         const auto toPatient = [&](QPointF direction) {
             const QPointF d = Orientation(number).Inverse().MapDirection(direction);

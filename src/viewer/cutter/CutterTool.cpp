@@ -139,11 +139,11 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     const QRect part = PartToCut(rounded, {image->GetWidth(), image->GetHeight()});
     const QString fileName = NewFileFor(*image);
     const bool isMade =
-        Supports<IMadePicture>(image) != nullptr; // it has no file, and its tile moves with others
+        Supports<IMadePicture>(image) != nullptr; // a made picture has no file; its tile moves with others
     const bool isShown = image->GetLoaded() || isMade;
     const CutImage cut =
         isShown ? CutShownFrame(*view, part, fileName) : CutStoredImage(*image, part, fileName);
-    const FileInUse file(fileName); // else it would go with the item that the user chooses from
+    const FileInUse file(fileName); // else it would be deleted with the item that the dialog shows
     const bool replaces = MayReplace(*image);
     if (replaces && ChooseImage(view, fileName) != ChosenImage::Cut)
         return;

@@ -115,7 +115,7 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
     if (!isGrey)
         return;
     for (const DicomTag padding :
-        {tag::PixelPaddingValue, tag::PixelPaddingRangeLimit}) // not a value of the patient here either
+        {tag::PixelPaddingValue, tag::PixelPaddingRangeLimit}) // marks padding in the part, too
         if (const TElement* element = source.Find(padding))
             image.Put(element->Clone());
     if (facts.window) {
@@ -149,7 +149,7 @@ void MovePlaces(TDataset& image, const QRect& part)
             MoveNumbers(image, group + 0x0050, {y, x});
             continue;
         }
-        image.SetInt(group + 0x0010, part.height()); // its bits were cut with the pixels
+        image.SetInt(group + 0x0010, part.height()); // an overlay within the pixels was cut with them
         image.SetInt(group + 0x0011, part.width());
     }
 
@@ -267,7 +267,7 @@ CutImage CutStoredImage(IDataItem& item, const QRect& part, const QString& fileN
     CheckCuttable(*object);
     QString decoded;
     const auto ended = qScopeGuard([&] {
-        object.reset(); // its file is open
+        object.reset(); // closes the file before it is removed
         if (!decoded.isEmpty())
             QFile::remove(decoded);
     });

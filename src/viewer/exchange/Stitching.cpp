@@ -90,7 +90,7 @@ void RunWhileWindowsWait(const QString& program, const QStringList& arguments)
     QObject::connect(process, &QProcess::finished, process, end);
     QObject::connect(process, &QProcess::errorOccurred, process, [=](QProcess::ProcessError error) {
         if (error != QProcess::FailedToStart)
-            return; // it runs: it ends later, or goes on
+            return; // the program was started: it ends later, or goes on
         end();
         ShowMessage(QStringLiteral("Cannot start program : \"%1\" %2").arg(program, arguments.join(u' ')),
             MessageKind::Error);

@@ -15,7 +15,7 @@ TRightButton::TRightButton(Event press, Event click)
 
 bool TRightButton::TakesPress(const MouseInput& input)
 {
-    HandOn(); // another button goes down meanwhile: they are one drag
+    HandOn(); // with another button, a right button that is still down begins a drag
     if (input.button != Qt::RightButton || input.buttons != Qt::RightButton
         || input.modifiers & (Qt::ShiftModifier | Qt::ControlModifier))
         return false;

@@ -144,7 +144,7 @@ std::vector<std::shared_ptr<IViewItem>> TSeriesArea::GetViews() const
 void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& connection)
 {
     Stop();
-    m_connection = connection; // first: the images of the former one don't come back for a moment
+    m_connection = connection; // first: else the former series would come back for a moment
     if (m_areTilesChosen)
         m_formerPlace.tiles = GetTiles(); // the tiles may be meant for the new series
     EndPictures();
@@ -181,7 +181,7 @@ void TSeriesArea::ViewRemoved(int index)
     if (index < m_position && m_layout.GetColumns() == 1)
         --m_position; // the shown image stays
     UpdateScrollBar();
-    RebuildSoon(); // also for images out of sight: others may show where they lie
+    RebuildSoon(); // also for images out of sight: other series may show where they lie
 }
 
 // The active view stays on the screen, and active. When it went, the area keeps its place in the series.
@@ -354,7 +354,7 @@ void TSeriesArea::TilesChanged()
     for (TViewPort* viewPort : m_viewPorts)
         if (viewPort->parentWidget() == this)
             viewPort->setGeometry(m_layout.GetTiles()[viewPort->GetIndex()]);
-    update(); // the gaps
+    update(); // paints the gaps between the tiles
 }
 
 void TSeriesArea::TakeBack(TViewPort& viewPort)

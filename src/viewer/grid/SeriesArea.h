@@ -123,7 +123,7 @@ private:
 
     void TilesChanged();
     void ChangeViewPorts();
-    int PositionFor(int view) const; // with which a view is on the screen
+    int PositionFor(int view) const; // the m_position at which a view is on the screen
     void AddViewPort();
     void RemoveViewPort();
     void PlaceTiles();
@@ -131,7 +131,7 @@ private:
     void ShowDensity(std::optional<double> density);
     void RebuildSoon();
     void SetPosition(int position);
-    int HiddenRows() const; // of tiles, when the first ones are shown
+    int HiddenRows() const; // rows of tiles for which the area has no room
     void UpdateScrollBar();
     bool IsStuck(IViewPort& viewPort) const;
     void Wheel(IViewPort& sender, const MouseInput& input, int rows, bool& handled);
@@ -143,14 +143,14 @@ private:
     int m_index = 0;
     std::shared_ptr<ISeries2SAConnection> m_connection;
     std::shared_ptr<IAreaPictures> m_pictures;
-    Place m_formerPlace;           // while there are pictures
+    Place m_formerPlace;           // what the area showed before the pictures came
     bool m_areTilesChosen = false; // since the pictures came
     std::vector<TViewPort*> m_viewPorts;
     int m_dpi = kMonitorDPI;
     TMMSimpleLayout m_layout;
     QScrollBar* m_scrollBar;
     int m_position = 0;
-    int m_excess = 0;          // images by which the series would be further
+    int m_excess = 0;          // images that FollowBy couldn't move on: past an end, or less than a row
     int m_selectionAnchor = 0; // the view where a range selection begins
     TCine m_cine{*this};
     int m_lockCount = 0;

@@ -39,7 +39,7 @@ bool ChangeLayoutByKey(const ISeriesGrid& grid, int key)
     const auto change = [&manager, key] {
         Guarded([&] { key == Qt::Key_Left ? manager.ApplyPreviousLayout() : manager.ApplyNextLayout(); });
     };
-    QMetaObject::invokeMethod(&manager, change, Qt::QueuedConnection); // the area itself may go
+    QMetaObject::invokeMethod(&manager, change, Qt::QueuedConnection); // later: it may delete this area
     return true;
 }
 

@@ -39,7 +39,7 @@ protected:
 
 private:
     const TLayout& GetTileLayout() const;
-    int IndexToKeep() const; // when the grid shrinks
+    int IndexToKeep() const; // the area that stays when the grid shrinks
     void RearrangeSeriesAreas();
     void AddSeriesArea();
     void RemoveSeriesArea(int index);
@@ -47,6 +47,6 @@ private:
     IViewerWindow* m_owner;
     std::vector<TSeriesArea*> m_areas;
     TMMSimpleLayout m_layout;
-    std::unique_ptr<TPrintLayout> m_film; // takes its place in a print preview
+    std::unique_ptr<TPrintLayout> m_film; // takes the place of m_layout in a print preview
     bool m_isRearranging = false;
 };

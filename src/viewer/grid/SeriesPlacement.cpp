@@ -259,7 +259,7 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
         return;
     const bool isLocalizer = firstImage.GetSeriesInstanceUID().contains(QLatin1String("~L"));
     if (isLocalizer && grid->GetSeriesAreaCount() > 1)
-        GetGUIManager()->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0)); // the images come there
+        GetGUIManager()->SetActiveViewPort(grid->GetSeriesArea(1)->GetViewPort(0)); // for the images to come
     series.Connect(area, true, false);
     if (!isLocalizer)
         LeaveEmptyArea(*grid, *area);
@@ -324,7 +324,7 @@ void FillFollowingAreas(const ISeriesGrid& grid)
             return;
         try {
             series->Connect(*area);
-        } catch (const std::exception& error) { // the others are shown nevertheless
+        } catch (const std::exception& error) { // the other series are shown nevertheless
             LogWarning(QStringLiteral("FillFollowingAreas"), QString::fromUtf8(error.what()));
         }
     }

@@ -39,7 +39,7 @@ void DrawStyledFrame(QPainter& painter, const QRect& rect, const QPen& pen, cons
         return;
 
     const double pixelsPerMillimetre = painter.device()->logicalDpiX() / 25.4;
-    for (qreal& length : pattern) // a pen wants them in widths
+    for (qreal& length : pattern) // a pen counts dashes in widths of its line
         length = std::round(pixelsPerMillimetre * length * (width / 2 + 1)) / width;
     QPen dashes(pen.color(), width, Qt::CustomDashLine, Qt::FlatCap);
     dashes.setDashPattern(pattern);

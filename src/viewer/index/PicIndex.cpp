@@ -137,7 +137,7 @@ void TPicIndex::Arrange()
     m_style = MakeStyle();
     m_hovered = {};
     m_rows.clear();
-    std::erase_if(m_drawn, [](const auto& image) { return !image->GetRoot(); }); // those were closed
+    std::erase_if(m_drawn, [](const auto& image) { return !image->GetRoot(); }); // closed images have no root
     int top = 0;
     const auto container = FindService<IDataContainer2>();
     if (const auto patient = container ? container->GetPatientsList().Find(m_patientKey) : nullptr)

@@ -225,7 +225,7 @@ void TPicIndexForm::FillEmptyWindow()
     for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
         if (!grid.GetSeriesArea(i)->IsEmpty())
             return;
-    const TActiveWindowKeeper keeper; // the patient may have been closed in another window
+    const TActiveWindowKeeper keeper; // the user may work in another window, and closed the patient there
     TLayoutManager::Of(*window).ShowPatient(*patient);
 }
 

@@ -192,14 +192,14 @@ void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IView
             first = !first && series ? &area : first;
         }
     }
-    m_places.clear(); // those that hung there before begin anew, too
+    m_places.clear(); // mammograms that hung there before begin anew, too
     Arrange();
     // This change makes the image at its side take over the zoom.
     if (const auto shown = layout.isPixelForPixel ? ViewIn(first) : nullptr) {
         const AutomaticChanges automatic;
         shown->SetHighlighted(true);
         if (const auto setting = shown->FindFilterSetting(filterid::Transformation))
-            setting->Changed(nullptr); // it may have been rendered already
+            setting->Changed(nullptr); // the view may have been rendered before it was highlighted
     }
 }
 
@@ -260,13 +260,13 @@ std::vector<TMammographyHelper::Place> TMammographyHelper::FindPlaces() const
         const ISeriesArea* beside = grid.GetSeriesArea(i ^ 1);
         const auto partner = ImageIn(beside);
         const bool isBesideOther = partner && !IsMammogram(*partner);
-        const bool isAtLeft = i % 2 == 0; // where right breasts hang
+        const bool isAtLeft = i % 2 == 0; // right breasts hang at the left
         const bool isRight = ShowsRightBreast(*image).value_or(isAtLeft);
         const bool isMirrored = isRight != isAtLeft && !isBesideOther && GUIConfig().AutoRotateMammoImages;
         places.push_back({.connection = area->GetConnection(),
             .partner = beside->GetConnection(),
             .orientation = isMirrored ? kMirrored : Orientation(),
-            .lean = isRight != isMirrored ? Lean::Right : Lean::Left, // the chest wall is there
+            .lean = isRight != isMirrored ? Lean::Right : Lean::Left, // towards the chest wall
             .pixelSize = PixelSizeOf(*ViewIn(area))});
     }
     return places;
@@ -367,7 +367,7 @@ void TMammographyHelper::ShareRoom() const
         room = QSizeF();
     for (const Place& place : m_places) {
         const auto setting = FindSetting<TLTransformationFS>(ViewOf(place.connection));
-        if (setting && setting->GetValues().room != room) // else it would be rendered again
+        if (setting && setting->GetValues().room != room) // an equal room would render it again
             EditValues(*setting, nullptr, [&](TransformationValues& values) { values.room = room; });
     }
 }
@@ -400,7 +400,7 @@ void TMammographyHelper::FollowCalibration(Place& place) const
         return;
     ShareRoom();
     FollowPlacement(place);
-    setting->Changed(nullptr); // its room may have stayed
+    setting->Changed(nullptr); // ShareRoom tells nobody when the room stays the same
 }
 
 void TMammographyHelper::FollowPlacement(const Place& place) const

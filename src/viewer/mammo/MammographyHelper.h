@@ -47,7 +47,7 @@ private:
         Orientation orientation = {};
         Lean lean = Lean::None;
         QSizeF pixelSize = {};  // millimetres; the user may calibrate it
-        int windowRevision = 0; // of the window that the user has seen there last
+        int windowRevision = 0; // of the grey window when it was last looked at: only newer ones are shared
     };
     struct ChosenLayout
     {

@@ -7,7 +7,7 @@ enum class CrossHandle
 {
     None,
     Crossing,
-    FirstLine, // of the first of the other planes
+    FirstLine, // where the first of the other two planes cuts this one
     SecondLine,
     Ring
 };

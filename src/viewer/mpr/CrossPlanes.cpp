@@ -23,7 +23,7 @@ void CrossPlanes::Turn(PlaneKind about, double radians)
         Axes& axes = m_axes[static_cast<int>(kind)];
         axes.row = Turned(axes.row, axis, radians).Normalized();
         const Vector3 column = Turned(axes.column, axis, radians);
-        axes.column = (column - axes.row * column.Dot(axes.row)).Normalized(); // many turns add up
+        axes.column = (column - axes.row * column.Dot(axes.row)).Normalized(); // else errors would add up
     }
 }
 

@@ -28,7 +28,7 @@ std::shared_ptr<TMPRInstance> InstanceOf(const CommandContext& context)
 bool CanStart(const CommandContext& context)
 {
     if (InstanceOf(context))
-        return true; // to end
+        return true; // the command ends it
     const auto image = context.view ? context.view->GetImageItem() : nullptr;
     const QString modality = image ? image->GetModality() : QString();
     return (modality == QLatin1String("CT") || modality == QLatin1String("MR")) && AreaOf(context)

@@ -44,7 +44,7 @@ protected:
 private:
     const std::shared_ptr<const Volume> m_volume;
     const PixelDescription m_description;
-    const std::optional<GreyWindow> m_window; // as the source was stored
+    const std::optional<GreyWindow> m_window; // stored with the source image
     const QString m_modality;
     const QString m_frameOfReferenceUID;
     const QString m_seriesNumber;

@@ -156,7 +156,7 @@ void TMPRInstance::Page(IViewItem& view, int steps)
     const Plane* plane = FindPlane(view);
     if (!plane)
         return;
-    constexpr double kAgainst = -0.7; // within 45 degrees
+    constexpr double kAgainst = -0.7; // a cosine: within 45 degrees of the opposite direction
     const Vector3 normal = m_crossPlanes.Of(plane->kind).Normal();
     const Vector3 onwards = normal.Dot(m_order) < kAgainst ? normal * -1 : normal;
     CrossPlanes moved = m_crossPlanes;

@@ -42,7 +42,7 @@ void TSliceScale::paintEvent(QPaintEvent*)
         QRectF(xOf(m_from), scale.top(), xOf(m_to) - xOf(m_from), scale.height()), palette().highlight());
 
     // The ticks of a long stack run into each other: faint ones let the chosen part shine through.
-    constexpr double kRoom = 4; // pixels for each
+    constexpr double kRoom = 4; // pixels for each tick
     const double opacity = std::clamp(scale.width() / (kRoom * std::ssize(m_places)), 0.3, 1.0);
     painter.setRenderHint(QPainter::Antialiasing, false);
     painter.setOpacity(opacity);

@@ -8,7 +8,7 @@ namespace {
 constexpr double kLeastSpacing = 1e-8;         // millimetres
 constexpr double kLargestTurn = 1e-4;          // sum of the squared differences of the directions
 constexpr double kSamePlace = 1e-4;            // millimetres
-constexpr double kSamePlaceInPixels = 0.01;    // time points are rounded differently
+constexpr double kSamePlaceInPixels = 0.01;    // places are rounded anew at each time point
 constexpr double kLargestOffsetFromAxis = 1.0; // millimetres
 
 // A slice as seen from the reference, in millimetres.
@@ -82,7 +82,7 @@ QPointF FindLean(const std::vector<Place>& places, double samePlace)
             return std::hypot(aside.x(), aside.y()) <= kLargestOffsetFromAxis;
         });
     };
-    constexpr std::size_t kTries = 100; // a long stack needs not every slice for it
+    constexpr std::size_t kTries = 100; // in a long stack, not every slice is tried
     const std::size_t step = std::max<std::size_t>(places.size() / kTries, 1);
     QPointF best;
     auto most = countOn(best);

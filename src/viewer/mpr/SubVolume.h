@@ -6,7 +6,7 @@
 struct SubVolume
 {
     StackRange range;            // usable when sliceCount isn't 0
-    int count = 0;               // slices of the stack in it
+    int count = 0;               // slices of the stack within the range
     double smallestDistance = 0; // of neighbours, in millimetres
     double largestDistance = 0;
     double meanDistance = 0;

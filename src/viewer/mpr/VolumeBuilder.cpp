@@ -20,8 +20,8 @@
 
 namespace {
 
-constexpr double kSnap = 0.01; // millimetres from a slice that is taken as it is
-constexpr int kLowestWord = 1; // the outermost ones may stand for nothing
+constexpr double kSnap = 0.01; // millimetres: a source slice as near as that is taken as it is
+constexpr int kLowestWord = 1; // 0 and 0xFFFF may stand for places beside the volume
 constexpr int kHighestWord = 0xFFFE;
 
 // Where the value 0 of the reference lies among the words: in the middle, unless it needs all of them.
@@ -138,7 +138,7 @@ private:
 struct Neighbours
 {
     std::array<int, 4> slices;
-    std::array<double, 4> weights; // of the cubic through them
+    std::array<double, 4> weights; // of a cubic interpolation
 };
 
 std::array<double, 4> CubicWeights(const std::array<double, 4>& places, double place)
@@ -274,7 +274,7 @@ std::shared_ptr<const Volume> BuildVolume(const SliceStack& stack, const IImageI
     std::atomic<bool> hasFailed = false;
     ForRowBands(range.sliceCount, description.PixelCount() * range.sliceCount, [&](int begin, int end) {
         SliceMaker maker(stack, reference, range, stop);
-        auto failure = qScopeGuard([&] { hasFailed = true; }); // the others needn't go on
+        auto failure = qScopeGuard([&] { hasFailed = true; }); // the other threads needn't go on
         for (int i = begin; i < end && !hasFailed; ++i) {
             const ConstPixelBlockPtr slice = volume->slices[i] = maker.Make(i);
             const PixelRange own = slice ? GetMinMaxPixelValue(slice->Words(), 16, false)

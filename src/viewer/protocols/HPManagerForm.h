@@ -48,6 +48,6 @@ private:
     IViewerWindow& m_window;
     QListWidget* m_protocols;
     QListWidget* m_layouts;
-    std::vector<QToolButton*> m_forProtocol; // work on the selected one
+    std::vector<QToolButton*> m_forProtocol; // need a selected protocol
     std::vector<QToolButton*> m_forLayout;
 };

@@ -37,7 +37,7 @@ THangingProtocolManagerV3::THangingProtocolManagerV3(const QString& folder)
     for (const QString& name : FindFiles(m_folder)) {
         try {
             m_protocols.push_back(ReadProtocolFile(PathOf(name)));
-        } catch (const std::exception& error) { // the others are there nevertheless
+        } catch (const std::exception& error) { // the other protocols are read nevertheless
             LogWarning(QStringLiteral("THangingProtocolManagerV3"), QString::fromUtf8(error.what()));
         }
     }
@@ -75,10 +75,10 @@ const THangingProtocol& THangingProtocolManagerV3::SaveProtocol(THangingProtocol
     const QString path = PathOf(protocol.fileName);
     WriteProtocolFile(path, isNew ? nullptr : &*known, protocol);
 
-    if (isNew) // in its place already, so that the same protocol wins after a restart
+    if (isNew) // sorted as after a restart, so that the same protocol wins then
         known = m_protocols.emplace(
             std::ranges::upper_bound(m_protocols, protocol.fileName, {}, &THangingProtocol::fileName));
-    *known = ReadProtocolFile(path); // with what others have changed there
+    *known = ReadProtocolFile(path); // with what others have changed in the file
     const THangingProtocol& saved = *known;
     Q_EMIT ProtocolsChanged();
     return saved;

@@ -228,7 +228,7 @@ void TLayoutManager::Follow(const QString& protocol, const QString& layout, cons
         DivideGrid(grid, current->columns, current->rows);
         TMammographyHelper::Of(m_window).EndMammoLayout();
         const ISeriesArea* active = GetGUIManager()->GetActiveSeriesArea();
-        if (active && active->GetSeriesGrid() == &grid) // it may be one that stays empty
+        if (active && active->GetSeriesGrid() == &grid) // the active area may be one that stays empty
             GetGUIManager()->SetActiveViewPort(grid.GetSeriesArea(0)->GetViewPort(0));
     }
     Q_EMIT LayoutChanged();
@@ -258,7 +258,7 @@ void TLayoutManager::ShowPatient(const TPatient& patient)
     if (!ratings.empty()) {
         m_opened = studies;
         Hang(patient, *ratings.front().protocol, ratings.front().layouts.front());
-    } else if (!studies.empty()) { // else his first image divides the window
+    } else if (!studies.empty()) { // else the patient's first image divides the window
         FollowNone(FirstModality(studies));
         ShowSeries(grid, patient.GetKey(), 0, true);
     }
@@ -281,7 +281,7 @@ bool TLayoutManager::ApplyLayout(const THangingProtocol& protocol, const THangin
 void TLayoutManager::Hang(
     const TPatient& patient, const THangingProtocol& protocol, const LayoutRating& rating)
 {
-    std::vector<std::shared_ptr<TSeries>> hung; // what the grid gives up is loaded nevertheless
+    std::vector<std::shared_ptr<TSeries>> hung; // keeps the series that the grid gives up meanwhile
     for (const HangableSeries* series : rating.series)
         hung.push_back(series ? FindSeries(patient, series->key) : nullptr);
     ISeriesGrid& grid = m_window.GetSeriesGrid();

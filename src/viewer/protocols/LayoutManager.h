@@ -27,8 +27,8 @@ void NewDataLoaded(
 void LoadAllSeries(
     IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>& wish = {});
 
-// Called for the first image of a request for files, before it gets its place: they come to an empty window in
-// the layout of their modality.
+// Called for the first image of a request for files, before it gets its place: they come to an empty window
+// in the layout of their modality.
 void HangFirst(const IDataItem& first);
 
 // Knows which protocol and layout the window follows. It belongs to the window. Main thread only.
@@ -77,7 +77,7 @@ public:
     std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage) const;
 
 Q_SIGNALS:
-    void LayoutChanged(); // of this window, or their names, or whether it fits
+    void LayoutChanged(); // the current layout, names of layouts, or whether the layout fits
 
 private:
     explicit TLayoutManager(IViewerWindow& window);
@@ -92,6 +92,6 @@ private:
     IViewerWindow& m_window;
     QString m_protocol;       // the name of its file
     QString m_layout;         // its section in the file of the protocol
-    HangableStudies m_opened; // with the layout, as the image database knows them
+    HangableStudies m_opened; // studies that came with the layout, as the image database knows them
     int m_patient = -1;       // whom the window showed last
 };

@@ -116,7 +116,7 @@ void WriteLayout(TDataSerializer& file, const THangingProtocolLayout* former, TH
     if (layout.section.isEmpty())
         layout.section = FreeSection(file.GetReader());
     if (!file.GetReader().SectionExists(layout.section))
-        former = nullptr; // somebody has deleted what is edited here
+        former = nullptr; // somebody has deleted the section: all of it is written again
     SectionWriter section(file, layout.section);
     const auto write = [&](const char* key, auto THangingProtocolLayout::*value) {
         if (!former || former->*value != layout.*value)

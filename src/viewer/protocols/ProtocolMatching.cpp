@@ -132,7 +132,7 @@ TDisplaySet CaptureSeries(const QString& key, const HangableStudies& studies)
             if (set.seriesDescription.isEmpty() && set.mammoView == 0)
                 set.seriesNumber = series->number;
             if (!set.IsValid())
-                set.seriesDescription = u'*'; // nothing tells which one it is
+                set.seriesDescription = u'*'; // nothing tells the series from others: any will do
             return set;
         }
     return {};

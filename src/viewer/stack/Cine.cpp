@@ -16,8 +16,8 @@
 
 namespace {
 
-constexpr int kMeasured = 2000;    // milliseconds
-constexpr int kShowInterval = 500; // milliseconds
+constexpr int kMeasured = 2000;    // milliseconds over which the rate is measured
+constexpr int kShowInterval = 500; // milliseconds between updates of the shown rate
 constexpr int kRetryInterval = 4;  // milliseconds, while the next image is being decoded
 constexpr int kLongestWait = 1000; // milliseconds, for an image that nobody decodes ahead
 

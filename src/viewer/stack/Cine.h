@@ -39,6 +39,6 @@ private:
     int m_frameRate = kUsual;
     QElapsedTimer m_clock;
     double m_due = 0;           // the next step, in milliseconds
-    std::deque<qint64> m_steps; // milliseconds
+    std::deque<qint64> m_steps; // when the latest steps were, in milliseconds
     qint64 m_lastShown = 0;     // when the rate was shown
 };

@@ -62,7 +62,7 @@ void TCursor3D::MouseDown(IViewPort& viewPort, const MouseInput& input)
     if (!m_isPointing)
         return m_otherwise->MouseDown(viewPort, input);
 
-    Point(viewPort, input.position); // first: the tile may go now
+    Point(viewPort, input.position); // first: the next line may remove the tile
     MakeSingleTiles(*area);
     IViewPort* const left = ShowsPictures(*area) ? &viewPort : area->GetViewPort(0);
     if (left != &viewPort) {

@@ -27,8 +27,8 @@ private:
 
     const std::shared_ptr<IUserEvents> m_otherwise;
     bool m_isPointing = false;
-    bool m_isArranging = false;  // the mouse seems to be lost then
-    QPointer<QWidget> m_grabber; // gets the mouse when its tile went
+    bool m_isArranging = false;  // while tiles change, the mouse seems to be lost
+    QPointer<QWidget> m_grabber; // has the mouse in place of a tile that went
     TCursorSaver m_cursor;
 };
 

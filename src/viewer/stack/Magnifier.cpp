@@ -20,7 +20,7 @@ std::shared_ptr<IViewItem> MakeGlassView(const std::shared_ptr<IViewItem>& sourc
             view->GetFilterSettings().RemoveSetting(setting->GetFilter().GetFilterID());
     }
     view->SetRenderSize(size);
-    view->Render(true); // tells its fit scale
+    view->Render(true); // from now on the view knows its fit scale
     return view;
 }
 

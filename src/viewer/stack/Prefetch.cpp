@@ -14,8 +14,8 @@ namespace {
 
 constexpr int kAhead = 40;
 constexpr int kBehind = 5;
-constexpr double kMemoryShare = 0.75;                           // as for images that are being loaded
-constexpr std::int64_t kLargestPart = TFilmFrames::kBudget / 2; // of the memory that one area fetches ahead
+constexpr double kMemoryShare = 0.75; // of all memory, as for images that are being loaded
+constexpr std::int64_t kLargestPart = TFilmFrames::kBudget / 2; // bytes that one area may fetch ahead
 
 std::int64_t SizeOf(const StackImage& image)
 {
@@ -105,7 +105,7 @@ void TPrefetch::FetchAround(TSeriesArea& area)
         around.items.insert(image.item.get());
     {
         const std::lock_guard lock(m_mutex);
-        m_requests.erase(&area); // else what goes now would come back
+        m_requests.erase(&area); // else the threads would fetch again what MakeRoom drops
     }
     MakeRoom(SizeOf(images));
 
@@ -147,7 +147,7 @@ std::optional<StackImage> TPrefetch::TakeNext()
     if (m_requests.empty())
         return {}; // the first threads run while services are still being registered
     if (HeldBytes() > m_memoryLimit)
-        m_requests.clear(); // nearer ones have it all
+        m_requests.clear(); // images nearer to the shown ones fill the memory
     const auto take = [](std::vector<StackImage>& images) {
         const StackImage next = images.back();
         images.pop_back();
@@ -184,7 +184,7 @@ void TPrefetch::Fetch(const StackImage& image) const
         const auto films = image.item->IsMultiFrame() ? FindService<TFilmFrames>() : nullptr;
         const auto hold = films ? films->HoldFrame(image.item, image.frame) : nullptr;
         image.item->LoadBuffer(image.frame);
-        image.item->GetImageBuffer(image.frame); // as it is shown
+        image.item->GetImageBuffer(image.frame); // makes the buffer that views use
     } catch (const std::exception& error) {
         LogError(GetServiceName(), QString::fromUtf8(error.what()));
     }

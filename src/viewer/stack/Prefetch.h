@@ -43,7 +43,7 @@ private:
     std::map<const TSeriesArea*, Around> m_around; // main thread only
     std::mutex m_mutex;
     std::condition_variable_any m_wake;
-    std::map<const TSeriesArea*, std::vector<StackImage>> m_requests; // the next one is the last
+    std::map<const TSeriesArea*, std::vector<StackImage>> m_requests; // the next image to fetch stands last
     const TSeriesArea* m_latest = nullptr;                            // its images come first
     std::vector<std::jthread> m_threads; // last: they start when all else is there
 };

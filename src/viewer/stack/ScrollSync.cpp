@@ -83,7 +83,7 @@ void ScrollOthers(TSeriesArea& area, int images)
     for (TSeriesArea* other : CollectSyncSeriesAreas(area)) {
         try {
             Follow(*other, shown, images);
-        } catch (const std::exception& error) { // the next one still follows
+        } catch (const std::exception& error) { // the other areas still follow
             LogWarning(QStringLiteral("TSeriesArea"), QString::fromUtf8(error.what()));
         }
     }

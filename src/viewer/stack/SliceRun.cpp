@@ -70,7 +70,7 @@ std::vector<std::size_t> RunsOf(const Group& place, const std::vector<Group>& gr
         const auto distance = [&](std::size_t run) {
             return std::abs(expected[run] - place[i].instanceNumber);
         };
-        const std::size_t last = usualSize - (place.size() - i); // the others need one, too
+        const std::size_t last = usualSize - (place.size() - i); // each of the slices after it needs a run
         for (std::size_t run = runs[i] = next; run <= last; ++run)
             if (distance(run) < distance(runs[i]))
                 runs[i] = run;

@@ -7,7 +7,7 @@
 struct SlicePlace
 {
     double along;       // the normal, in millimetres
-    int instanceNumber; // tells which of a place was taken first
+    int instanceNumber; // tells which slice at a place was taken first
     int index;          // among the caller's slices
 };
 

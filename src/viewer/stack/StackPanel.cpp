@@ -19,7 +19,7 @@
 
 namespace {
 
-constexpr int kMargin = 4; // for long captions in large letters
+constexpr int kMargin = 4; // narrow, since long captions in large letters need the room
 
 TSeriesArea* ActiveArea()
 {

@@ -41,7 +41,7 @@ void ShowZone(TransformationValues& values, QPoint key, QSizeF imageSize, const 
     TTransformInfo::Placement placement = shown.GetPlacement();
     placement.scale = kZoneZoom * placement.fitScale;
     if (placement.scale > 0)
-        values.centre -= PanOf(values, placement); // of an image that leans at one side
+        values.centre -= PanOf(values, placement); // an image that leans at one side isn't in the middle
     values.centre += OnImage(QPointF(key) / 3, values, imageSize);
 }
 

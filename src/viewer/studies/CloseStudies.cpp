@@ -25,7 +25,7 @@ bool IsStillStored(const TDicomIdfrs& study)
             || database->StudyExists(
                 {.patient = study.GetPatient(), .studyInstanceUID = study.GetStudyInstanceUID()});
     } catch (const Exception&) {
-        return true; // the database is away
+        return true; // without an answer the study counts as stored
     }
 }
 

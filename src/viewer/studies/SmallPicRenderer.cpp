@@ -33,7 +33,7 @@ QImage RenderSmallPic(const std::shared_ptr<IDataItem>& item, const FilterSettin
     const std::shared_ptr<IViewItem> view = CreateViewItem(item);
     if (!view)
         throw Exception(QStringLiteral("Images of this kind can't be shown."));
-    const bool hadPixels = image->GetImageBuffer(0) != nullptr; // on the screen, it may be
+    const bool hadPixels = image->GetImageBuffer(0) != nullptr; // an image on the screen keeps them
     const auto end = qScopeGuard([&] {
         view->InitDestroy();
         if (hadPixels)

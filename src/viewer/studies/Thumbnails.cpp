@@ -25,8 +25,8 @@ using namespace std::chrono_literals;
 constexpr int kUsualSize = 150;
 constexpr int kUsualQuality = 90;
 constexpr int kMostTries = 10;
-constexpr std::chrono::milliseconds kPause = 50ms; // before the next one
-constexpr std::chrono::milliseconds kRest = 500ms; // of the user
+constexpr std::chrono::milliseconds kPause = 50ms; // before an image that isn't ready is tried again
+constexpr std::chrono::milliseconds kRest = 500ms; // without a change by the user
 
 bool IsFirstOfSeries(const QString& imageFile)
 {
@@ -107,7 +107,7 @@ void TThumbnails::DropUnseen(const std::vector<std::weak_ptr<TInstance>>& former
     for (const auto& one : former)
         if (const auto image = one.lock(); image && !seen.contains(image))
             if (const auto& item = image->GetDataItem();
-                Supports<IImageItem>(item)) // others can't be drawn anew
+                Supports<IImageItem>(item)) // only thumbnails of images can be drawn anew
                 if (const auto picture = Supports<ISmallPic>(item))
                     picture->Clear();
 }
@@ -132,7 +132,7 @@ void TThumbnails::MakeFile(const QString& imageFile, const QString& thumbnailFil
         const bool isRight = m_checked.contains(thumbnailFile) && QFileInfo::exists(thumbnailFile);
         if (isRight || QFileInfo::exists(m_files.value(thumbnailFile)))
             return;
-        m_files[thumbnailFile] = imageFile; // in place of one that was deleted meanwhile
+        m_files[thumbnailFile] = imageFile; // in place of an image file that was deleted meanwhile
     }
     m_worker.Enqueue({.imageFile = imageFile, .thumbnailFile = thumbnailFile});
 }
@@ -226,7 +226,7 @@ void TThumbnails::WriteFile(const Job& job)
     if (!file.open(QFile::WriteOnly) || !picture.save(&file, "JPEG", m_quality) || !CommitFile(file))
         throw Exception(
             QStringLiteral("Can't write the file %1: %2").arg(job.thumbnailFile, file.errorString()));
-    if (!QFileInfo::exists(job.imageFile)) // deleted meanwhile, and nobody would delete this
+    if (!QFileInfo::exists(job.imageFile)) // deleted meanwhile: nobody else would delete its thumbnail
         QFile::remove(job.thumbnailFile);
 }
 

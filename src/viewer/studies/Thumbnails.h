@@ -76,14 +76,14 @@ private:
     const int m_quality;
     ObserverList<IThumbnailListener> m_listeners;
     Subscription m_gui;
-    QTimer m_settled; // the user has ended his changes
+    QTimer m_settled; // runs out when the user has changed nothing for a while
     std::vector<std::weak_ptr<TSeries>> m_changed;
     std::map<const void*, std::vector<std::weak_ptr<TInstance>>> m_shown; // by asker
 
     std::mutex m_mutex;
     // Thumbnails that wait to be made, and the images that they are made from
     QHash<QString, QString> m_files;
-    QSet<QString> m_checked; // thumbnails that were there and of their series, or were made
+    QSet<QString> m_checked; // thumbnails that were found to be of their series, or were made anew
     FactoryLookup m_factories;
     TWorker<Job> m_worker;
 };

@@ -60,7 +60,7 @@ TUnsavedDataDialog::TUnsavedDataDialog(
     setWindowTitle(Text(text::UnsavedImages));
     m_list->setHeaderLabels({QString(), Text(text::Kind), Text(text::PatientID), Text(text::PatientName)});
     m_list->setRootIsDecorated(false);
-    QPalette colours = m_list->palette(); // the style takes the frames of check boxes from this one
+    QPalette colours = m_list->palette(); // the style draws the frames of check boxes in the window colour
     colours.setColor(QPalette::Window, colours.color(QPalette::Text));
     m_list->setPalette(colours);
     m_list->setColumnWidth(0, 30);
@@ -189,7 +189,7 @@ void TUnsavedDataDialog::accept()
         return QDialog::accept();
 
     if (chosen.size() < m_images.size())
-        m_timer->stop(); // who leaves some out doesn't want all that come, either
+        m_timer->stop(); // a user who leaves images out doesn't want all newcomers, either
     m_asked = m_images.size();
     m_list->setEnabled(false);
     m_progress->show();

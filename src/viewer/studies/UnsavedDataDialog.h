@@ -68,7 +68,7 @@ private:
     Images m_images;
     const WouldBeLost m_wouldBeLost;
     const FindNewcomers m_findNewcomers;
-    std::size_t m_asked = 0; // so many of the images the user has decided on; 0 before "OK"
+    std::size_t m_asked = 0; // how many of m_images the user has decided on; 0 before "OK"
     std::shared_ptr<IImageImporter> m_importer;
     std::vector<Stored> m_stored;
     std::vector<Failure> m_failures;

@@ -66,7 +66,7 @@ std::set<std::shared_ptr<TInstance>> FindUntouched(const Images& images)
 void DropCopiesOfStored(Images& images, const std::set<std::shared_ptr<TInstance>>& untouched)
 {
     constexpr std::chrono::seconds kPatience(2);
-    using Files = std::map<QString, QString>; // and the UIDs of their images
+    using Files = std::map<QString, QString>; // file names, and the UIDs of their images
     Files files;
     for (const auto& image : images)
         if (untouched.contains(image))

@@ -175,7 +175,7 @@ void TBufferChain::Draw(IImageItem& image, const TFilterCategoryMap::Entry& stag
 bool TBufferChain::Apply(IImageItem& image, const TFilterCategoryMap::Entry& stage, IFilterSetting& setting)
 {
     BufferWriter destination(*stage.destination);
-    bool isGood = IsDrawing(stage.category); // the image under a drawing that fails is
+    bool isGood = IsDrawing(stage.category); // a drawing that fails leaves a good image under it
     const auto ended = qScopeGuard([&] {
         if (isGood)
             destination.Publish();

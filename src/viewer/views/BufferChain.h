@@ -56,6 +56,6 @@ private:
     IViewItem& m_view;
     const std::shared_ptr<TFilterCategoryMap> m_map;
     TFilterSettingsList m_settings;
-    std::map<std::string_view, QString> m_failedDrawings; // by filter, with what was logged
-    std::atomic<bool> m_isRunning = false; // what is out of date then isn't marked as changed any more
+    std::map<std::string_view, QString> m_failedDrawings; // by filter: the failure that was last logged
+    std::atomic<bool> m_isRunning = false; // a run removes the marks of changes before its picture is ready
 };

@@ -50,7 +50,7 @@ bool IsWanted(const IFilterSetting& setting, const IImageItem& image)
     if (filter == filterid::Transformation && image.GetMammoView() != 0)
         return false; // mammograms lie as their layout wants
     if (IsUnsavedScan(image.GetFileName()))
-        return true; // after a kill the user goes on with it
+        return true; // after a crash the user goes on with an unsaved scan
     if (filter == filterid::Measurements)
         return config.LoadUserMeasurements;
     if (filter == filterid::WindowLevel)
@@ -231,7 +231,7 @@ void TCompanionFiles::Load(IViewItem& view)
             view.FindFilterSetting(filter)->MarkAsStored();
         }
         if (filter == filterid::Transformation)
-            view.SetStateLoaded(false); // the user has chosen a size
+            view.SetStateLoaded(false); // else a small radiograph would lose the size that the user chose
     }
 }
 
@@ -246,7 +246,7 @@ std::optional<TIniFile> TCompanionFiles::ReadFile(const IDataItem& item, Compani
         if (companion == Companion::Measurements)
             while (!GetPending(*kept).empty())
                 WriteNext(*kept);
-        pending = GetPending(*kept); // before the file is read: what is written meanwhile comes twice
+        pending = GetPending(*kept); // first: a job that is written in between comes twice, not never
         std::erase_if(pending,
             [&](const Job& job) { return job.image->GetSOPInstanceUID() != item.GetSOPInstanceUID(); });
     }
@@ -366,7 +366,7 @@ void TCompanionFiles::Finalize()
     m_saveDrawn.Cancel();
     m_rest.stop();
     m_worker.Stop();
-    std::map<QString, std::vector<Job>> byFile; // those of one file stay in order
+    std::map<QString, std::vector<Job>> byFile; // the jobs of one file stay in order
     for (Job& job : std::exchange(m_jobs, {}))
         byFile[job.fileName].push_back(std::move(job));
 

@@ -35,7 +35,7 @@ public:
 private:
     struct Job
     {
-        QString fileName; // when it was saved: the image may go to an archive before its turn
+        QString fileName; // of the image when the job was made: an archive may take it before its turn
         std::shared_ptr<IImageItem> image;
         Companion companion{};
         FilterSettings settings;
@@ -60,11 +60,11 @@ private:
         QStringLiteral("CompanionFiles"), [this](int, std::stop_token) { WriteNext(); }, WorkerPriority::Low};
 
     // Main thread.
-    int m_lastRevision = 0;             // of all that the user has changed
-    std::map<Companion, int> m_written; // the last one when the open views were written
+    int m_lastRevision = 0;             // of the user's latest change
+    std::map<Companion, int> m_written; // m_lastRevision when the open views were last written
     TThrottle m_saveDrawn;
     QTimer m_rest;
-    QElapsedTimer m_lastChange; // that the user made to a view setting
+    QElapsedTimer m_lastChange; // since the user last changed a view setting
     std::vector<Subscription> m_filters;
 };
 

@@ -66,7 +66,7 @@ void TDicomViewItem::CreateBuffers()
     const auto make = [this](std::string_view kind, bool doubleBuffered, const char* name) {
         auto buffer = std::make_shared<TDualBuffer>(kind, doubleBuffered, QLatin1String(name));
         buffer->SetOnAllocBuffer([this](IDualBuffer& sender) { return AllocBuffer(sender); });
-        buffer->IncChangeCount(); // the first run makes it
+        buffer->IncChangeCount(); // out of date until the first run
         return buffer;
     };
     TFilterCategoryMap& map = GetChain().GetCategoryMap();
@@ -281,14 +281,14 @@ void TDicomViewItem::ReleaseBuffers()
 {
     m_isReleasePending = true;
     if (!TryLock())
-        return; // who renders the view releases them
+        return; // whoever holds the lock releases them in Unlock
     ReleasePendingBuffers();
     Unlock();
 }
 
 void TDicomViewItem::Unlock()
 {
-    if (!GetViewPort()) // else it came back meanwhile
+    if (!GetViewPort()) // else it is on the screen again
         ReleasePendingBuffers();
     TViewItem::Unlock();
     if (m_isReleasePending && !GetViewPort() && TryLock())

@@ -50,7 +50,7 @@ private:
     std::shared_ptr<IDualBuffer> m_overlay;
     std::shared_ptr<IDualBuffer> m_backBuffer;
     std::atomic<bool> m_isReleasePending = false;
-    int m_failedFrame = -1;            // the last one that was logged
+    int m_failedFrame = -1;            // the last frame whose failure was logged
     bool m_isReloaded = false;         // another view will take the place of this one
     std::vector<int> m_savedRevisions; // of the settings as they were opened or saved; main thread
 };

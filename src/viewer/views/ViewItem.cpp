@@ -97,7 +97,7 @@ void TViewItem::SetFrameIndex(int frame)
         return;
     image->AdoptBuffer(former);
     HoldFrame(image, next);
-    if (!image->GetImageBuffer(next)) // of a film they are often still there
+    if (!image->GetImageBuffer(next)) // frames of a film are often still in memory
         image->LoadBuffer(next);
     m_chain->MarkChanged();
 }
@@ -316,7 +316,7 @@ void TViewItem::InitDestroy()
     m_chain->InvalidateFromKind({});
     m_owner = nullptr;
     m_filmFrame.reset();
-    std::shared_ptr<IDataItem> item; // may go with the view
+    std::shared_ptr<IDataItem> item; // destroyed after the mutex is free
     const std::lock_guard guard(m_mutex);
     item.swap(m_item);
 }

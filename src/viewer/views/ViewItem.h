@@ -90,7 +90,7 @@ private:
 
     // Buffers that follow the render size
     virtual void InvalidateBuffers() = 0;
-    bool ApplyPendingSize(); // true when it changed
+    bool ApplyPendingSize(); // true when the size changed
     RenderResult FetchPixels();
     void HoldFrame(const std::shared_ptr<IImageItem>& image, int frame);
 

@@ -47,7 +47,7 @@ std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(
     copy->SetStateLoaded(false);
     if (const QSize size = source->GetRenderSize(); !size.isEmpty())
         copy->SetRenderSize(size);
-    const AutomaticChanges automatic; // the copy tells what the user chose, and so does what is made of it
+    const AutomaticChanges automatic; // copying settings isn't the user's doing
     IFilterSettingsList& settings = copy->GetFilterSettings();
     settings.IgnoreSwitches();
     for (const auto& setting : source->GetFilterSettings().GetSettings()) {

@@ -33,7 +33,7 @@ protected:
     void dropEvent(QDropEvent* event) override;
 
 private:
-    qsizetype PlaceAt(QPoint position) const; // in the list
+    qsizetype PlaceAt(QPoint position) const; // index in m_commands
 
     const IViewerWindow& m_window;
     QStringList m_commands;

@@ -18,7 +18,7 @@ namespace {
 
 const QString kState = QStringLiteral("State");
 const QString kWidths = QStringLiteral("Widths");       // "PicIndex:160 WindowLevel:240"
-const QString kTextScale = QStringLiteral("TextScale"); // for which they are wide enough
+const QString kTextScale = QStringLiteral("TextScale"); // the size of texts that the widths were kept for
 const QString kBars = QStringLiteral("Bars");
 const QString kEnd = QStringLiteral("End"); // the last key: a file without it was cut off
 

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int kUsualTextWidth = 800;
-constexpr int kRoomForOthers = 250; // in the same bar
+constexpr int kRoomForOthers = 250; // pixels for the other fields of the status bar
 
 std::shared_ptr<TLogAdapter> FindLog()
 {

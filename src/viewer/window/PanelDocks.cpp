@@ -123,7 +123,7 @@ void LeaveKeysToImages(const QWidget& panel)
     std::ranges::for_each(panel.findChildren<QAbstractButton*>(), leave);
     std::ranges::for_each(panel.findChildren<QAbstractSlider*>(), leave);
     std::ranges::for_each(panel.findChildren<QComboBox*>(), leave);
-    std::ranges::for_each(panel.findChildren<QScrollArea*>(), leave); // takes the clicks that others leave
+    std::ranges::for_each(panel.findChildren<QScrollArea*>(), leave); // gets clicks that its controls ignore
     for (QAbstractSpinBox* field : panel.findChildren<QAbstractSpinBox*>())
         QObject::connect(field, &QAbstractSpinBox::editingFinished, field, [field] {
             if (field->hasFocus())
@@ -169,7 +169,7 @@ void TPanelDocks::PlaceDocks()
         const auto& [group, columns] = side;
         if (group.empty())
             continue;
-        for (QDockWidget* column : columns) // first: nothing can be put beside panels in a group
+        for (QDockWidget* column : columns) // first: nothing can be put beside panels that are tabs already
             m_window.splitDockWidget(group.front(), column, Qt::Horizontal);
         for (std::size_t i = 1; i < group.size(); ++i)
             m_window.tabifyDockWidget(group.front(), group[i]);
@@ -210,7 +210,7 @@ void TPanelDocks::SetWidth(int pixels)
             group = std::max(group, m_docks[i]->widget()->minimumSizeHint().width());
     QList<int> widths;
     for (std::size_t i = 0; i < m_docks.size(); ++i) {
-        widths << (Panels()[i].hasOwnColumn ? pixels * 4 / 5 : group); // the images need the room
+        widths << (Panels()[i].hasOwnColumn ? pixels * 4 / 5 : group); // narrower: the images need the room
         m_docks[i]->setProperty(kPanelWidth, widths.back());
     }
     m_window.resizeDocks({m_docks.begin(), m_docks.end()}, widths, Qt::Horizontal);

@@ -41,7 +41,7 @@ void ShowNeighbour(const CommandContext& context, int step)
             const auto gui = GetGUIManager();
             IViewPort* const active = gui->GetActiveViewPort();
             list[i]->Connect(context.area);
-            if (active && active->GetViewItem()) // else the first one is active now
+            if (active && active->GetViewItem()) // else the first tile is active now
                 gui->SetActiveViewPort(active);
             return;
         }
@@ -71,7 +71,7 @@ void RemoveSelected(const CommandContext& context)
         }
 }
 
-int splitLimit = 10; // seconds
+int splitLimit = 10; // seconds between the parts
 
 void SplitSeries(const CommandContext& context)
 {

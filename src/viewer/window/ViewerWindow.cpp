@@ -85,7 +85,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
         m_panels = new TPanelDocks(*this);
         ScaleControls();
         if (!LoadDockLayout(*this))
-            ScaleControls(); // what was kept is for texts of another size
+            ScaleControls(); // widths that were kept are for texts of another size
         m_panels->RaiseLastTool();
     }
     if (const auto scope = FindService<IScopeService>())
@@ -97,7 +97,7 @@ TViewerWindow::TViewerWindow(int tag, CloseEvent onClose)
     m_subscriptions.push_back(InstitutionConfig().Attach(this));
     if (const auto gui = FindService<IGUIManager>())
         m_subscriptions.push_back(gui->AddObserver(this));
-    TMammographyHelper::Of(*this); // it follows what comes into the areas
+    TMammographyHelper::Of(*this); // makes the helper, which follows what comes into the areas
     if (const auto container = FindService<IDataContainer2>())
         m_subscriptions.push_back(container->AddEventSink(this));
 }
@@ -124,7 +124,7 @@ void TViewerWindow::CreateMenusAndBars()
             addToolBar(bar);
             continue;
         }
-        bar->hide(); // only edited and kept like the others
+        bar->hide(); // it stands for the popup menu: only edited and kept like the other bars
         connect(m_popupMenu, &QMenu::aboutToShow, this,
             [this, bar] { FillPopupMenu(*m_popupMenu, *this, bar->GetCommands()); });
     }
@@ -225,7 +225,7 @@ void TViewerWindow::Show()
 
 void TViewerWindow::BringToFront()
 {
-    m_fullScreen->hide(); // it would lie behind, out of reach of the keys
+    m_fullScreen->hide(); // an image on the full screen would lie behind, out of reach of the keys
     if (const auto lists = FindService<IPatientLists>())
         lists->GiveWay(*this);
     setWindowState(windowState() & ~Qt::WindowMinimized);
@@ -288,7 +288,7 @@ void TViewerWindow::changeEvent(QEvent* event)
     if (event->type() != QEvent::ActivationChange || !isActiveWindow())
         return;
     Guarded([this] {
-        m_fullScreen->hide(); // its image would be missing here
+        m_fullScreen->hide(); // the image on the full screen would be missing in this window
         TakeActive();
     });
 }
