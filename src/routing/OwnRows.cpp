@@ -8,7 +8,7 @@ namespace {
 
 QString OwnTexts()
 {
-    const QStringList texts = GetOwnerTexts() << GetMACAddressText(); // former versions wrote the last one
+    const QStringList texts = GetOwnerTexts() << GetMACAddressText(); // former versions wrote the MAC address
     return u'|' + texts.join(u'|') + u'|';
 }
 

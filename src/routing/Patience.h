@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
-inline constexpr std::chrono::hours kPatience(72); // it may be switched off over a weekend
+inline constexpr std::chrono::hours kPatience(72); // a node may be switched off over a weekend
 inline constexpr int kUsualTries = 9;
 
 // In minutes: 1, 2, 4 ... 60

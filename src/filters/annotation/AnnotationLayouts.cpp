@@ -40,7 +40,7 @@ AnnotationLayouts::AnnotationLayouts(const TIniFile& file, const TIniFile& stand
     : m_entries(Read(file))
 {
     if (m_entries.empty())
-        return; // the pictures shall be without texts
+        return; // an empty file asks for pictures without texts
     const QStringList known = ModalitiesIn(file);
     const Lines own = GetLines(kDefault);
     AnnotationLayouts offered;

@@ -17,7 +17,7 @@ enum class CADGraphic
 struct CADFinding
 {
     double probability = 0;       // percent
-    bool isCalcification = false; // or several single ones, each a point of the outline
+    bool isCalcification = false; // a cluster, or single ones at the points of the outline
     CADGraphic centreGraphic = CADGraphic::Other;
     CADGraphic outlineGraphic = CADGraphic::Other;
     std::vector<QPointF> centre{}; // in image points

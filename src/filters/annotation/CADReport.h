@@ -9,8 +9,8 @@ struct SRDocument;
 
 struct CADReport
 {
-    QString moment{};                                // of its content; the latest counts
-    bool hasSucceeded = false;                       // else its findings say nothing
+    QString moment{};                                // when its content was made; the latest report counts
+    bool hasSucceeded = false;                       // the analysis; else the findings say nothing
     std::map<QString, CADReportedImagePtr> images{}; // by SOP Instance UID, also those without findings
 };
 using CADReportPtr = std::shared_ptr<const CADReport>;

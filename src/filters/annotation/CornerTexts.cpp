@@ -6,11 +6,11 @@ namespace {
 
 constexpr int kLongestText = 36;
 constexpr int kShortenedText = 32;
-constexpr double kSmallestLetters = 10.0 / 12; // of the usual ones: 10 pixels on the screen
+constexpr double kSmallestLetters = 10.0 / 12; // part of the usual size: 10 pixels on the screen
 
 struct Block
 {
-    int first; // line
+    int first; // number of its first line
     int lines;
     bool isRight;
     bool isBottom;
@@ -65,7 +65,8 @@ void DrawBlock(const Sheet& sheet, const DrawingStyle& style, const CornerTexts&
     const double lineHeight = std::ceil(metrics.height());
     const bool isBesideRuler = block.isRight != sheet.isRulerLeft;
     const double side = isBesideRuler ? sheet.PlaceBehindRuler() : sheet.edge + sheet.style.Length(7);
-    const double widest = sheet.size.width() / 2 - side - sheet.style.Length(12); // beside the letter
+    // Up to the orientation letter in the middle
+    const double widest = sheet.size.width() / 2 - side - sheet.style.Length(12);
 
     for (int line = 0; line < block.lines; ++line) {
         const QString& text = texts[block.first + line];

@@ -16,7 +16,7 @@ const QString kUnreadable = QStringLiteral("??");
 
 QString NumberText(const TElement& element)
 {
-    if (element.GetVM() != 1) // as a pixel spacing
+    if (element.GetVM() != 1) // several numbers, as of a pixel spacing
         return element.GetAsString().trimmed();
     const auto number = element.AsFloat();
     return number ? NumberToDisplayText(*number) : element.GetAsString().trimmed();
@@ -56,7 +56,7 @@ QString WindowText(const IViewItem& view)
     const auto setting =
         std::dynamic_pointer_cast<TWindowLevelFS>(view.FindFilterSetting(filterid::WindowLevel));
     const WindowLevelValues values = setting ? setting->GetValues() : WindowLevelValues();
-    if (values.window <= 0 || UsesTable(view)) // a table of the image takes its place
+    if (values.window <= 0 || UsesTable(view)) // no window yet, or a table in its place
         return {};
     return QStringLiteral("W: %1 C: %2")
         .arg(ValueInWindowText(values.window, values.window), ValueInWindowText(values.level, values.window));

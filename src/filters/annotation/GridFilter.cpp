@@ -53,7 +53,7 @@ bool TGridFilter::ApplyFilter(IViewItem* view, IImgBuffer*, IImgBuffer& destinat
     const QSizeF step(
         values.spacing * kMillimetres / pixel.width(), values.spacing * kMillimetres / pixel.height());
     if (std::min(step.width(), step.height()) < 1)
-        return true; // it would cover the image
+        return true; // lines so close would cover the image
     const auto columns = PlaceLines(image->GetWidth(), step.width(), values.offset.x());
     const auto rows = PlaceLines(image->GetHeight(), step.height(), values.offset.y());
 

@@ -29,7 +29,7 @@ class TReferenceMarkFilter : public TFilter
 public:
     TReferenceMarkFilter();
 
-    void Finalize() override; // ends that filter and setting hold each other
+    void Finalize() override; // filter and setting hold each other: neither would be freed
 
     // Moves the mark in all views; nothing hides it. Main thread only.
     void SetPoint(const std::optional<ReferencePoint>& point);

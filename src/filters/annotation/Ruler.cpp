@@ -5,7 +5,7 @@
 namespace {
 
 constexpr QSizeF kLeastPicture(300, 200); // a smaller one has no room for rulers
-constexpr double kMargin = 20;            // of the length that ticks are chosen for
+constexpr double kMargin = 20;            // part of the length that has no ticks
 constexpr QColor kTextColour(150, 150, 150);
 
 constexpr double kNanometres = 1e6; // in a millimetre
@@ -87,7 +87,7 @@ void DrawRulers(const Sheet& sheet, double pixelSize, const std::vector<QRectF>&
     const Qt::Alignment alignment = (sheet.isRulerLeft ? Qt::AlignLeft : Qt::AlignRight) | Qt::AlignVCenter;
     const double textWidth = width - 2 * sheet.PlaceBehindRuler();
     const double textHeight = 2 * style.Length(10);
-    for (int tick = 1; tick >= -down; --tick) { // in a small tile other texts reach up to the first
+    for (int tick = 1; tick >= -down; --tick) { // in a small tile texts may cover the first place
         const QRectF line(
             sheet.PlaceBehindRuler(), place(height, tick) - textHeight / 2, textWidth, textHeight);
         const QRectF text = sheet.PlaceOf(line, alignment, chosen.text);

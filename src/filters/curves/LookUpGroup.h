@@ -34,6 +34,6 @@ private:
     QSlider* m_dynamic;
     QLabel* m_dynamicValue;
     QToolButton* m_dynamicReset;
-    QComboBox* m_tables; // of the image
+    QComboBox* m_tables; // look-up tables that the image brings
     QStringList m_tableNames;
 };

@@ -16,7 +16,7 @@ public:
 
     // What the file lacks, or holds as no number, stays as it is. Both raise when the file can't be used.
     void Load();
-    void Save(); // curves that weren't changed here follow the file
+    void Save(); // curves that weren't changed here are first read again from the file
 
 private:
     void Read(const std::bitset<kCurveCount>& kept);

@@ -61,7 +61,7 @@ void TLutForm::ShowView(const std::shared_ptr<IViewItem>& view)
         WindowLevelValues values = setting->GetValues();
         ShowMakroCurve(*view, values);
         m_number = values.lutNumber;
-        curve = values.curve; // the one of that number may have been changed since for another image
+        curve = values.curve; // the image's own: that in the container may have changed since
     }
     m_box->SetCurve(curve, m_number == 0);
     const QString number = m_number > 0 ? QString::number(m_number) : QString();

@@ -40,14 +40,14 @@ QFont DrawingStyle::Font(TextRole role) const
     QFont font(QStringLiteral("DejaVu Sans"));
     font.setPixelSize(std::max(RoundHalfUp(Length(letters.height)), 1));
     font.setWeight(letters.weight);
-    font.setStyleStrategy(QFont::NoSubpixelAntialias); // images have no coloured edges
+    font.setStyleStrategy(QFont::NoSubpixelAntialias); // else letters get coloured fringes
     return font;
 }
 
 QPen DrawingStyle::Pen(const QColor& colour, double width, Qt::PenStyle line) const
 {
     QColor seen = colour;
-    if (m_scale < 1) // a line that is thinner than a pixel
+    if (m_scale < 1) // lines fade where they would be thinner than a pixel
         seen.setAlphaF(colour.alphaF() * static_cast<float>(std::min(Length(width), 1.0)));
     return QPen(seen, std::max(RoundHalfUp(Length(width)), 1), line, Qt::FlatCap);
 }

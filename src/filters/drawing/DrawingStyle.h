@@ -9,8 +9,8 @@ class IViewItem;
 
 enum class TextRole
 {
-    Corner, // whose image it is
-    Letter, // where left and right are
+    Corner, // patient, study and image
+    Letter, // of the orientation: "L", "R"
     Ruler,
     Label // beside a line or a measurement
 };

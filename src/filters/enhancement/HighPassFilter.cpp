@@ -68,7 +68,7 @@ std::shared_ptr<IFilterSetting> THighPassFilter::CreateFilterSetting()
 
 void THighPassFilter::ApplyProperties(IFilterSetting& setting, const FilterProperties& properties)
 {
-    constexpr double kLargestKernel = 10'000; // a metre
+    constexpr double kLargestKernel = 10'000; // tenths of a millimetre: a metre
     const double kernel = std::clamp(ValueOf(properties, kKernel), 1.0, kLargestKernel);
     dynamic_cast<THighPassFilterSetting&>(setting).SetValues(
         {static_cast<int>(kernel), ValueOf(properties, kEnhancement)});

@@ -9,7 +9,7 @@ struct HighPassValues
     static constexpr char kSettingName[] = "THighPassFilterSetting";
 
     int kernelSize = 20; // tenths of a millimetre
-    double factor = 3;   // tenfold gain of the details
+    double factor = 3;   // ten times the gain of the details
 };
 
 using THighPassFilterSetting = TValueSetting<HighPassValues>;

@@ -65,7 +65,7 @@ void TDualBuffer::FinishWrite(bool successful)
         if (successful && !m_outdated)
             dropped = std::exchange(m_image, written);
         else if (!m_doubleBuffered)
-            dropped = std::move(m_image); // the picture was drawn on
+            dropped = std::move(m_image); // the write has spoilt the only picture
     }
     written->GetSync().EndWrite();
 }

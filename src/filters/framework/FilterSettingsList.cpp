@@ -116,7 +116,7 @@ std::vector<std::shared_ptr<IFilterSetting>> TFilterSettingsList::BeginStage(std
             slot.stage = category;
         } else if (slot.stage == category) {
             slot.stage = {};
-            slot.appliedCount = -1; // when it comes back there is work, though nothing changed
+            slot.appliedCount = -1; // a filter that is switched on again has work, though nothing changed
         }
     }
     return settings;

@@ -6,7 +6,7 @@ namespace {
 
 constexpr int kLast = 65535;
 constexpr int kSignedOffset = 32768;
-constexpr std::uint32_t kSingles = 3; // as many pixels of a value mean nothing
+constexpr std::uint32_t kSingles = 3; // at the ends, values of so few pixels are left out
 
 }
 

@@ -32,7 +32,7 @@ enum Scale
 
 enum Display
 {
-    ValueByValue, // one a column
+    ValueByValue, // each column stands for one value
     AllValues
 };
 
@@ -126,7 +126,7 @@ void THistogramForm::ShowView(const std::shared_ptr<IViewItem>& view)
         m_highest->clear();
         m_counted = image;
         if (image && !Count(image))
-            QTimer::singleShot(kRetryInterval, this, [this] { // their pixels are on the way
+            QTimer::singleShot(kRetryInterval, this, [this] { // the image is still being loaded
                 if (m_counts.empty())
                     Refresh();
             });

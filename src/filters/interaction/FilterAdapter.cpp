@@ -126,7 +126,7 @@ void TFilterAdapter::CaptureFor(const IViewPort& viewPort)
 void TFilterAdapter::MouseMove(IViewPort& sender, const MouseInput& input)
 {
     if (m_capture && !input.buttons.testFlag(m_capture->button))
-        LoseCapture(); // a message may take the release
+        LoseCapture(); // the release may have gone to a message window
     if (!sender.GetViewItem())
         return;
     const auto handler = m_capture ? m_capture->handler : FindDrawing(sender, input);

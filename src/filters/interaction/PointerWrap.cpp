@@ -32,5 +32,5 @@ QPoint PointerWrap::Move(IViewPort& viewPort, QPoint position) const
     if (to == from)
         return {};
     QCursor::setPos(to);
-    return QCursor::pos() == to ? to - from : QPoint(); // some desktops don't let programs move it
+    return QCursor::pos() == to ? to - from : QPoint(); // some desktops don't let programs move the pointer
 }

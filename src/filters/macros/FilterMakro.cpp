@@ -30,7 +30,7 @@ void ReadSteps(const IDataReader& reader, FilterMakro& makro)
     for (int number = 0; reader.ValueExists(KeyOf(number) + guid); ++number) {
         const auto filter = FindPropertiesFilter(QUuid(reader.ReadString(KeyOf(number) + guid, {})));
         if (!filter || filter->GetFilterID() == TFilterMakroFilter::kID)
-            continue; // of another version, or no single enhancement
+            continue; // a filter that this program lacks, or a macro
         FilterMakro::Step step{number, filter, filter->GetProperties()};
         ReadProperties(reader, KeyOf(number), step.properties);
         makro.steps.push_back(std::move(step));

@@ -8,12 +8,12 @@ struct FilterMakro
     // One filter with its strength.
     struct Step
     {
-        int number; // in the file, where there may be others that this program doesn't know
+        int number; // in the file, which may have steps that this program doesn't know
         std::shared_ptr<TPropertiesFilter> filter;
         FilterProperties properties;
     };
 
-    QString sectionName; // its key
+    QString sectionName; // identifies the macro in the file
     QString name;
     QString hint{};
     QString category{}; // the page of its button
@@ -48,7 +48,7 @@ public:
 
 private:
     QString m_fileName;
-    QString m_lastChosen;                 // its section
+    QString m_lastChosen;                 // section of the macro that was chosen last
     std::vector<FilterMakroPtr> m_makros; // in the order of the file
 };
 

@@ -41,10 +41,10 @@ struct GraphicContext
     std::shared_ptr<IImageItem> image; // may be null
     int frame = 0;
     QSizeF pixelSize{};        // millimetres; empty when unknown
-    bool isAtDetector = false; // they are clearly more than in the patient
+    bool isAtDetector = false; // the size is that at the detector, clearly more than in the patient
     std::shared_ptr<const TTransformInfo> transform;
     DrawingStyle style;
-    bool isMeasured = true; // else the last result will do
+    bool isMeasured = true; // false: the last result is shown again
     // Where other texts lie, of which labels keep clear. Asked only when it matters.
     std::function<std::vector<QRectF>()> findTexts{};
     std::vector<QRectF> labels{}; // of the graphics before this one, of which its own keep clear, too
@@ -57,7 +57,7 @@ struct GraphicContext
     QString AreaUnit() const;   // " mm²"
 
 private:
-    QString PlaceOfSize() const; // empty when it is that in the patient
+    QString PlaceOfSize() const; // follows the unit; empty for sizes in the patient
 };
 
 // What is drawn of a graphic, in pixels of the picture. Whatever is drawn can be hit.

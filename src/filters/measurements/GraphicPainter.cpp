@@ -11,11 +11,11 @@ namespace {
 // Pixels of an ordinary screen
 constexpr double kCross = 3;       // half of its length
 constexpr double kHandle = 5;      // half of its side
-constexpr double kNear = 8;        // from a line
+constexpr double kNear = 8;        // a press so near to a line hits it
 constexpr double kLabelMargin = 3; // around the text
 constexpr double kDash = 5;
 
-constexpr int kCurve = 12; // lines with so many points are no straight ones
+constexpr int kCurve = 12; // lines with so many points stand for a curve
 
 constexpr QColor kCream(255, 251, 240); // of letters that grow with the image
 
@@ -139,7 +139,7 @@ void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& te
         columns.insert(columns.end(), {other.left() - start.width(), other.right()});
         rows.insert(rows.end(), {other.top() - start.height(), other.bottom()});
     }
-    std::pair best(CoveredArea(start, taken), 0.0); // and the way there
+    std::pair best(CoveredArea(start, taken), 0.0); // covered area at the best place, and the way there
     for (const double x : columns)
         for (const double y : rows) {
             const QRectF place({x, y}, start.size());
@@ -158,7 +158,7 @@ void MoveBeside(const std::vector<QRectF>& taken, const QRectF& room, QRectF& te
 std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text)
 {
     constexpr double kGap = 2;
-    constexpr double kLetters = 100; // at the sides
+    constexpr double kLetters = 100; // room that texts may take at the sides
     const QRectF picture = PictureOf(context);
     const double side = context.style.Length(kLetters);
     const double third = picture.height() / 3;
@@ -174,7 +174,7 @@ std::vector<QRectF> OtherTexts(const GraphicContext& context, const QRectF& text
 // which the graphic is dragged.
 void KeepReadable(const GraphicContext& context, const QPolygonF& points, QRectF& text)
 {
-    constexpr double kRuler = 16; // with the frame of the tile
+    constexpr double kRuler = 16; // width of a ruler and the frame of the tile
     const double edge = context.style.Length(kRuler);
     const QRectF room = PictureOf(context).adjusted(edge, edge, -edge, -edge);
     const QRectF own = text;
@@ -235,7 +235,7 @@ QColor InkFor(const QPainter& painter, const QColor& colour)
 
 void SetFont(QPainter& painter, QFont font)
 {
-    constexpr int kFewPixels = 12; // fonts without shades tear smaller letters apart
+    constexpr int kFewPixels = 12; // smaller letters fall apart without shades of grey
     if (IsMask(painter) && font.pixelSize() >= kFewPixels)
         font.setStyleStrategy(QFont::NoAntialias);
     else if (IsMask(painter))
@@ -258,7 +258,7 @@ void DrawLines(QPainter& painter, const Lines& lines)
 
 Lines Dashes(const QLineF& line, double length)
 {
-    constexpr int kMost = 2000; // else it reaches far beyond the picture
+    constexpr int kMost = 2000; // a line of more dashes reaches far beyond the picture
     const int count = static_cast<int>(std::min(line.length() / (2 * length), 1.0 * kMost)) + 1;
     if (count > kMost)
         return {{line.p1(), line.p2()}};

@@ -56,7 +56,7 @@ Graphic WithoutResult(const Graphic& graphic)
 // One section as it stands in the file, and what it means.
 struct StoredSection
 {
-    int number;             // of its label, when it has one
+    int number;             // that of the label's section, when the graphic has one
     bool isReached = false; // what stands behind a missing number isn't read
     QStringList entries{};
     std::optional<Graphic> graphic{}; // nothing: not understood

@@ -39,7 +39,7 @@ void TLabelEditor::EndAll()
 
 void TLabelEditor::FitText()
 {
-    constexpr int kCovered = 6; // of the frame of the label below
+    constexpr int kCovered = 6; // pixels more, to cover the frame of the label underneath
     const QWidget& tile = *parentWidget();
     const int width = fontMetrics().horizontalAdvance(text() + QStringLiteral("XXXX"));
     resize(std::clamp(width, 60, std::max(60, tile.width())), sizeHint().height() + kCovered);
@@ -87,7 +87,7 @@ void TLabelEditor::End(bool isAccepted)
     if (!accept)
         return;
     if (hasFocus())
-        m_viewPort.SetFocus(); // before it is hidden, or another tile would get it
+        m_viewPort.SetFocus(); // hiding the editor would give the focus to another tile
     hide();
     deleteLater();
     if (isAccepted)

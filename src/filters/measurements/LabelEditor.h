@@ -14,7 +14,7 @@ class TLabelEditor : public QLineEdit
 public:
     TLabelEditor(
         IViewPort& viewPort, QPointF middle, const QString& text, std::function<void(const QString&)> accept);
-    ~TLabelEditor() override; // its tile may go first
+    ~TLabelEditor() override; // the tile may delete it while the user writes
 
     // Called before images go, so that what is being written stays with them.
     static void EndAll();

@@ -4,7 +4,7 @@
 
 GraphicFigure DrawLine(const GraphicContext& context, const Graphic& graphic)
 {
-    constexpr double kRadius = 4; // in pixels of any picture
+    constexpr double kRadius = 4; // pixels, whatever the scale of the picture
     const QPolygonF line = context.ToScreen(graphic.points);
     if (line.size() < 2)
         return {};

@@ -10,7 +10,7 @@ struct MeasurementValues
 
     std::vector<Graphic> graphics{}; // in the order in which they are drawn
     double calibration = 0;          // millimetres a pixel, as the user entered it; 0: as the image says
-    bool onlyMarkers = false;        // no film lacks its "R", also when measurements aren't printed
+    bool onlyMarkers = false;        // a film has its "R" also when measurements aren't printed
 
     // In the user's hand: neither stored nor copied.
     std::optional<std::size_t> selected{};

@@ -279,7 +279,7 @@ void TMeasurementTool::Take(const GraphicKind* kind, const QStringList& details,
     if (std::exchange(m_kind, kind) == kind)
         return;
     if (const auto commands = FindService<TPluginManager>())
-        commands->UpdateActions(); // they show what is in hand
+        commands->UpdateActions(); // buttons show which tool is in hand
 }
 
 bool TMeasurementTool::HasUseFor(IViewPort& viewPort, const MouseInput& input) const
@@ -452,7 +452,7 @@ bool TMeasurementTool::EndOpenGraphic(IViewPort& viewPort)
     if (!draft)
         return false;
     Graphic graphic = *draft;
-    graphic.points.pop_back(); // the pointer
+    graphic.points.pop_back(); // the last point only follows the pointer
     Finish(viewPort, graphic);
     return true;
 }

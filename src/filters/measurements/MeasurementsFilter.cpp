@@ -29,7 +29,7 @@ bool TMeasurementsFilter::ApplyFilter(
     GraphicContext context = MakeGraphicContext(*view, values.calibration);
     QPainter painter(&bitmap->GetImage());
     std::vector<std::pair<GraphicLayout, GraphicLook>> painted;
-    std::exception_ptr failure; // told when the others are drawn
+    std::exception_ptr failure; // of one graphic; raised when the others are drawn
     const auto paint = [&](const Graphic& graphic, GraphicLook look) {
         if (!isForScreen)
             look = GraphicLook::Printed;
@@ -69,7 +69,7 @@ void TMeasurementsFilter::SetPlaying(const ISeriesArea& area, bool isPlaying)
     for (const IViewPort* viewPort : viewPorts)
         if (const auto view = viewPort->GetViewItem())
             view->Invalidate();
-    SettingChanged(nullptr); // as if it were switched off meanwhile
+    SettingChanged(nullptr); // listeners hear of it as if the filter were switched off
 }
 
 bool TMeasurementsFilter::IsPlaying(const IViewPort* viewPort) const

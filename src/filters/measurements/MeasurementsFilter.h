@@ -32,7 +32,7 @@ private:
     bool IsPlaying(const IViewPort* viewPort) const;
 
     mutable std::mutex m_mutex;
-    std::map<const ISeriesArea*, std::set<const IViewPort*>> m_playing; // for comparisons
+    std::map<const ISeriesArea*, std::set<const IViewPort*>> m_playing; // pointers are only compared
 };
 
 std::shared_ptr<TMeasurementsFilter> GetMeasurementsFilter(); // raises when it isn't registered

@@ -26,7 +26,7 @@ QString RegionText(const GraphicContext& context, double area, const std::option
     const auto write = [&](const QString& name, auto value, NumberText number) {
         return name + u' ' + (hasValues ? number(value()) : kUnknown);
     };
-    const auto extreme = [&](bool isHighest) { // a slope below 0 exchanges them
+    const auto extreme = [&](bool isHighest) { // a slope below 0 exchanges minimum and maximum
         return rescale.ToUnits(isHighest == (rescale.slope > 0) ? sums->range.maximum : sums->range.minimum);
     };
     return QStringList{

@@ -25,7 +25,7 @@ ImageRegion EllipseRegion(QPointF centre, QSizeF radii);
 struct ValueSums
 {
     std::int64_t count = 0;
-    PixelRange range{}; // of at least one value
+    PixelRange range{}; // only valid when count isn't 0
     std::int64_t sum = 0;
     std::uint64_t squares = 0;
 

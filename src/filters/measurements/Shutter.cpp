@@ -59,7 +59,7 @@ void RemoveShutters(IViewItem& view)
             std::erase_if(values.graphics, IsShutter);
             values.selected.reset();
         });
-    view.Invalidate(); // measurements may be switched off
+    view.Invalidate(); // measurements that are switched off don't repaint it
 }
 
 QRect FindUncovered(const IViewItem& view, const TTransformInfo& transform, const QRect& picture)

@@ -40,7 +40,7 @@ QStringList SideMarkerDetails(SideMarker marker)
 
 GraphicFigure DrawSideMarker(const GraphicContext& context, const Graphic& graphic)
 {
-    constexpr double kHeight = 50 * 96.0 / 72; // points on an image of 512 pixels
+    constexpr double kHeight = 50 * 96.0 / 72; // 50 points, on an image of 512 pixels
     GraphicFigure figure{.text = QLatin1String(kLetters[NumberOf(graphic)])};
     if (context.image) // the zoom of a print has its resolution already
         figure.letterHeight = ScaledSize(*context.image, context.transform->GetScale(), kMonitorDPI, kHeight);

@@ -112,7 +112,7 @@ TOverlayPlanes::Pictures TOverlayPlanes::MakePictures(IImageItem& image, int fra
             pictures->push_back(
                 {plane.place, TakeEmbeddedBits(plane, *pixels, {image.GetWidth(), image.GetHeight()})});
         } else {
-            return nullptr; // the planes come with the next picture
+            return nullptr; // no pixels yet: the planes come with the next picture
         }
     }
     return pictures;

@@ -12,8 +12,8 @@ struct OverlayPlane
     QSize size;
     QPoint place;        // of its first pixel on the image; may lie outside
     QByteArray bits{};   // empty: they lie in unused bits of the image's pixels
-    int embeddedBit = 0; // which one
-    int firstFrame = 0;  // of the image, from 0, that the plane's first frame belongs to
+    int embeddedBit = 0; // the unused bit that holds the plane
+    int firstFrame = 0;  // frame of the image, from 0, on which the plane begins
     int frameCount = 0;  // 0: the same on all frames
 };
 

@@ -9,7 +9,7 @@ namespace {
 // Where the line begins in the picture; nothing when it lies outside. Both ends are middles of pixels.
 std::optional<QPointF> FirstVisiblePoint(const QLineF& line, const QRectF& picture)
 {
-    double first = 0; // parts of the line
+    double first = 0; // the visible part of the line, from 0 to 1
     double last = 1;
     const auto clip = [&](double start, double length, double low, double high) {
         const auto [enters, leaves] = std::minmax({(low - start) / length, (high - start) / length});

@@ -8,10 +8,10 @@
 struct CuttingSlice
 {
     SliceFrame slice;
-    bool isFocused = false; // the user looks at it; the last of all
+    bool isFocused = false; // the slice that the user looks at; it comes last, over the others
 };
 
-SliceFrame SliceOf(const std::shared_ptr<IViewItem>& view); // without image for null
+SliceFrame SliceOf(const std::shared_ptr<IViewItem>& view); // has no image when the view is null
 
 // The lines of the slices that belong to the same patient and study and lie in the same space.
 std::vector<ScoutLine> MakeScoutLines(const SliceFrame& shown, const std::vector<CuttingSlice>& slices);

@@ -106,6 +106,6 @@ std::vector<CuttingSlice> TScoutService::CollectSlices(const ISeriesGrid& grid, 
                 if (end != focused)
                     slices.push_back({end, false});
     if (focused.image)
-        slices.push_back({focused, true}); // over the others
+        slices.push_back({focused, true}); // the last line is drawn over the others
     return slices;
 }

@@ -32,7 +32,7 @@ private:
     };
     struct Stack
     {
-        int changeCount = -1;            // of the views that were looked at
+        int changeCount = -1;            // of the views, when the ends were looked for
         std::optional<Vector3> normal{}; // of the first slice
         End first{};
         End last{};

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr double kLeastScale = 1e-4; // below: never rendered
+constexpr double kLeastScale = 1e-4; // a view that fits at less was never rendered
 constexpr double kMostZoom = 512;
 constexpr double kZoomStep = 0.1;
 
@@ -198,7 +198,7 @@ void TLTransformationFilter::ResetTransform(IViewItem& view)
         ChangeTransform(view, ScopeOf(*viewPort), [](TransformationValues& v) {
             v.zoomFactor = 1;
             v.centre = {};
-            if (v.lean == Lean::None) // else the mirroring belongs to the place where it hangs
+            if (v.lean == Lean::None) // an image that hangs beside another stays mirrored
                 v.orientation = {};
         });
 }

@@ -12,7 +12,7 @@ QPointF PanOf(const TransformationValues& values, const TTransformInfo::Placemen
     const QSizeF size = placement.imageSize;
     const QPointF towardsRight = placement.orientation.Inverse().MapDirection({1, 0});
     const QPointF imageEdge(towardsRight.x() * size.width() / 2, towardsRight.y() * size.height() / 2);
-    const QPointF pan = imageEdge - edge; // with the right edges on each other
+    const QPointF pan = imageEdge - edge; // puts the image's right edge on that of the view
     return values.centre + (values.lean == Lean::Right ? pan : -pan);
 }
 

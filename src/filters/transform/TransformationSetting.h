@@ -19,7 +19,7 @@ struct TransformationValues
     static constexpr char kSettingName[] = "TLTransformationFS";
 
     double zoomFactor = 1; // 1 shows the whole image
-    QPointF centre{};      // pan, in image pixels from the middle of the image, or from where it leans
+    QPointF centre{};      // pan in image pixels, from the middle or from the edge that the image leans on
     Orientation orientation{};
     // How an image lies that hangs beside another; set by whoever places them
     Lean lean = Lean::None;

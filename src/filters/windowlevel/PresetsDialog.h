@@ -40,5 +40,5 @@ private:
     QPushButton* m_save;
     QPushButton* m_cancel;
     bool m_isEditing = false;
-    int m_edited = -1; // none: a new entry
+    int m_edited = -1; // place of the entry; -1: a new one
 };

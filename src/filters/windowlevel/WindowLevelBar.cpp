@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr int kMargin = 16; // of each arrow button
+constexpr int kMargin = 16; // height of each arrow button
 constexpr int kLeastSlider = 16;
 constexpr int kGrip = 3; // pixels around an end of the slider
 constexpr int kRampWidth = 12;
@@ -33,7 +33,7 @@ TWindowLevelBar::TWindowLevelBar(QWidget* parent)
 void TWindowLevelBar::SetValues(const Values& values)
 {
     m_values = values;
-    if (m_pressed >= Part::Slider) { // else the slider would lag behind the mouse
+    if (m_pressed >= Part::Slider) { // a new range would move the slider away from the mouse
         m_values.low = m_start.low;
         m_values.high = m_start.high;
         return update();

@@ -14,7 +14,7 @@ class TWindowLevelBar : public QWidget
 public:
     struct Values
     {
-        double low = 0; // the range grows where the window leaves it, after a drag
+        double low = 0; // low to high is the range; where the window leaves it, it grows after the drag
         double high = 1;
         GreyWindow window{};
         double leastWidth = 1; // of the window
@@ -31,7 +31,7 @@ public:
 
 Q_SIGNALS:
     void WindowChanged(const GreyWindow& window); // by the user
-    void RangeChanged();                          // it grew
+    void RangeChanged();                          // a drag has ended, which may make it grow
 
 protected:
     void paintEvent(QPaintEvent* event) override;

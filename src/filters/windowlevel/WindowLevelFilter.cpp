@@ -45,7 +45,7 @@ std::array<QRgb, 256> MakeRainbow(int shift)
 // The value of air, and those of signed images that are even lower.
 void BlackenAir(std::vector<QRgb>& colours, const PixelDescription& description, PixelRange range)
 {
-    const int offset = description.isSigned ? 32768 : 0; // as in the buffer
+    const int offset = description.isSigned ? 32768 : 0; // signed values are kept raised by it
     if (description.photometricInterpretation == QLatin1String("MONOCHROME1")) {
         const int highest = (1 << (description.bitsStored - int(description.isSigned))) - 1;
         colours[offset + highest] = kBlack;
@@ -260,7 +260,7 @@ void TWindowLevelFilter::SetWindowFromRange(IViewItem& view, PixelRange range, S
 void TWindowLevelFilter::ResetWindow(IViewItem& view)
 {
     ReplaceSetting<TWindowLevelFS>(*this, view, SettingScope::Chosen, [](WindowLevelValues& values) {
-        values.window = 0; // each view finds its own
+        values.window = 0; // 0: each view finds its own window
         UseNoCurve(values);
     });
 }

@@ -33,7 +33,7 @@ void Change(const std::function<void(WindowLevelValues&)>& change)
 void ShowValue(QDoubleSpinBox& box, double value, double precision)
 {
     const QSignalBlocker blocker(box);
-    box.setDecimals(RoundHalfUp(-std::log10(precision)) + 1); // headers also ask for halves
+    box.setDecimals(RoundHalfUp(-std::log10(precision)) + 1); // headers have windows that end in halves
     box.setSingleStep(std::min(10 * precision, 1.0));
     if (!box.hasFocus() || box.value() != value)
         box.setValue(value);
@@ -191,7 +191,7 @@ void TWindowLevelModule::ShowView(const std::shared_ptr<IViewItem>& view)
         return;
     }
     const WindowLevelValues values = setting->GetValues();
-    if (values.window > 0) // else the first picture brings it
+    if (values.window > 0) // else the first picture brings a window
         ShowValues(*view, values);
 }
 

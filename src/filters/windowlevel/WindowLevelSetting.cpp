@@ -122,7 +122,7 @@ void TWindowLevelFS::ReadData(IDataReader& reader)
             values.level = level;
         }
         ChooseCurve(values, reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber));
-        values.choice = 0; // a macro that was stored with it comes after it
+        values.choice = 0; // a macro that was stored with the curve counts as chosen later
         const double dynamic = reader.ReadFloat(QStringLiteral("Dynamic"), values.dynamic);
         if (std::isfinite(dynamic))
             values.dynamic = dynamic;

@@ -19,7 +19,7 @@ struct WindowLevelValues : ChosenCurve
 
     double window = 0;    // width in units of the modality; 0 until one was chosen
     double level = 0;     // centre
-    int headerFrame = -1; // whose header gave the last window that came from one
+    int headerFrame = -1; // frame whose header the window was last taken from
     // The values that the image has, or usual ones until they are known; a drag over a wide range changes
     // more.
     double rangeLow = -1000;

@@ -28,7 +28,7 @@ bool TWindowLevelTool::Begin(const Start& start)
 
     const int extraBits = std::max(image->GetPixelDescription().bitsStored - 13, 0);
     m_rescale = image->GetFrameFacts(start.view->GetFrameIndex()).rescale;
-    m_highest = std::max(HighestValue(*image, m_rescale), m_start.level); // else it would jump there
+    m_highest = std::max(HighestValue(*image, m_rescale), m_start.level); // a higher level doesn't jump down
     m_speed =
         std::max((m_start.rangeHigh - m_start.rangeLow) * (1 << extraBits) / 4000, m_rescale.Precision());
     m_pressed = start.position;

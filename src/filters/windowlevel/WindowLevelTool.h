@@ -21,7 +21,7 @@ protected:
 private:
     QPoint m_pressed;
     double m_speed = 1;   // units a pixel
-    double m_highest = 0; // level
+    double m_highest = 0; // level that a drag can reach
     Rescale m_rescale;
     WindowLevelValues m_start;
     std::shared_ptr<TWindowLevelFS> m_setting;

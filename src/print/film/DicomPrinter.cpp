@@ -22,7 +22,7 @@ namespace {
 
 constexpr auto kListenTime = 300ms;  // a new job waits for that long at most
 constexpr auto kLookTime = 1s;       // between two looks at the jobs of another program
-constexpr auto kFarewellTime = 2min; // that new films wait for those at the former address at most
+constexpr auto kFarewellTime = 2min; // so long new films wait for those at the former address
 
 // A film whose images the printer has changed stays in the list, so that the user learns of it. Some printers
 // change the images of every film: so only the newest films stay, and only some of them keep the images, with
@@ -228,7 +228,7 @@ void TDicomPrinter::Cancel(TPrintJob& job)
 
 void TDicomPrinter::Resend(TPrintJob& job)
 {
-    const std::lock_guard files(m_files); // its images could go just now
+    const std::lock_guard files(m_files); // the thread may be removing the images
     if (!job.HasImages())
         return;
     const bool waits = job.Change({PrintJobState::Failed, PrintJobState::Done}, [](PrintJobRecord& record) {

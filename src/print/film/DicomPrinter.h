@@ -49,7 +49,7 @@ inline constexpr QLatin1String kSpoolFolder("SPOOLER/"); // has a folder for eac
 struct PrinterPauses
 {
     std::chrono::milliseconds reconnect = std::chrono::seconds(7);
-    std::chrono::milliseconds status = std::chrono::seconds(15);   // between two questions for it
+    std::chrono::milliseconds status = std::chrono::seconds(15);   // between two questions for the status
     std::chrono::milliseconds finished = std::chrono::seconds(10); // how long done jobs stay in the list
 };
 
@@ -128,7 +128,7 @@ private:
     std::condition_variable_any m_wake;
     bool m_hasNews = false;
     std::atomic<bool> m_isElsewhere = false;
-    std::atomic<bool> m_hasQueue = false; // until then another program may have changed the jobs
+    std::atomic<bool> m_hasQueue = false; // until it is true another program may change the jobs
 
     // Only the thread uses what follows.
     std::unique_ptr<TPrintAssociation> m_association;

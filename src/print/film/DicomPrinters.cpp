@@ -209,7 +209,7 @@ void TDICOMPrinterList::Start(TDicomPrinter& printer)
 void TDICOMPrinterList::AddPrinter(const TPrintParam& params)
 {
     const auto printer = std::make_shared<TDicomPrinter>(params);
-    printer->FindJobs(); // as long as the name is free they are those of a deleted printer
+    printer->FindJobs(); // while the name is free, jobs found are those of a deleted printer
     if (!IsNameFree(params.name))
         throw Exception(Text(text::PrinterNameTaken).arg(params.name));
     m_printers.push_back(printer);
@@ -242,7 +242,7 @@ void TDICOMPrinterList::LoadChanges()
     for (const PrinterPtr& printer : m_printers) {
         try {
             LoadChanges(*printer);
-        } catch (const Exception&) { // whoever prints there or changes it hears of that
+        } catch (const Exception&) { // printing there, or changing the printer, will tell the user
         }
     }
 }

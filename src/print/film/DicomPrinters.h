@@ -16,7 +16,7 @@ public:
     TDICOMPrinterList();
 
     QString GetServiceName() const override { return QStringLiteral("DICOM Printers"); }
-    void Initialize() override; // loads them
+    void Initialize() override; // loads the printers
     bool MayEnd() override;
 
     // From PrintDef.ini. Raises when it can't be read.

@@ -31,7 +31,7 @@ struct SentPrintJob
 {
     QString id = {};
     QString uid = {};     // empty when the printer won't tell how the job goes on
-    QString warning = {}; // what it has done otherwise than it was asked to
+    QString warning = {}; // what the printer has done otherwise than it was asked to
 };
 
 // An open connection to a film printer. One thread uses it, and waits in its functions until the printer

@@ -38,7 +38,7 @@ struct PrintJobRecord
 };
 
 using FilmTexts = std::array<QString, 6>;
-inline constexpr int kLongestFilmText = 64; // that printers take
+inline constexpr int kLongestFilmText = 64; // characters that printers take
 
 // Writes the file of a job image by image. Before Finish no printer takes it for a job, and it is removed
 // together with this object.
@@ -63,13 +63,13 @@ public:
 
 private:
     void Write(QByteArrayView bytes);
-    void Require(bool isDone) const; // else it raises what the file says
+    void Require(bool isDone) const; // raises the file's error unless isDone
 
     PrintJobRecord m_record;
     TDataset m_session;
     QString m_name; // without extension
     QFile m_file;
-    qint64 m_countPlace = 0; // of the images of the current film
+    qint64 m_countPlace = 0; // where the file has the image count of the current film
     std::uint32_t m_imageCount = 0;
 };
 
@@ -89,7 +89,7 @@ struct PrintJobContent
 {
     PrintJobRecord record;
     std::unique_ptr<TDataset> session;
-    qint64 filmsPlace = 0; // in the file
+    qint64 filmsPlace = 0; // where the films begin in the file
     std::vector<TFilmBox> films;
 
     bool HasImages() const;

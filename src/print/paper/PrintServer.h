@@ -17,7 +17,7 @@ struct _ipp_s;
 struct PaperPrinters
 {
     QStringList names;
-    QString usual; // the first when the system names none
+    QString usual; // the system's default, or the first
 };
 
 // A job in the queue of a printer, as the list of jobs shows it.

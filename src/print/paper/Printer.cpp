@@ -45,7 +45,7 @@ void TPrinter::Find()
             const bool isNew = state.printers != found.names || state.problem != problem;
             state.printers = found.names;
             state.problem = found.names.isEmpty() ? problem : QString();
-            if (state.dialog.GetSetup().printer.isEmpty()) { // else the user was quicker
+            if (state.dialog.GetSetup().printer.isEmpty()) { // else the user has already chosen one
                 state.dialog.SetSetup(dialog.GetSetup());
                 state.isReady = !dialog.GetSetup().printer.isEmpty();
             }

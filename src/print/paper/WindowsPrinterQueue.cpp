@@ -67,7 +67,7 @@ struct TWindowsPrinterQueue::Watch : std::enable_shared_from_this<Watch>
     }
 
     const QString printer;
-    ChangeEvent onChange; // main thread
+    ChangeEvent onChange; // called in the main thread
     mutable std::mutex mutex;
     std::condition_variable_any wake;
     std::vector<TJOBINFO> jobs;

@@ -100,7 +100,7 @@ QString FillPlaceholders(
             return filled;
         const auto other = std::ranges::max_element(
             values.begin() + 2, values.end(), {}, [](const QString& value) { return value.size(); });
-        if (other->isEmpty()) // the user has typed all the rest himself
+        if (other->isEmpty()) // only name, ID and the user's own text are left
             break;
         Shorten(*other);
     }

@@ -231,7 +231,7 @@ void TPrintParam::LoadFromIni(IDataReader& file, const QString& section)
         this->*field.value = file.ReadString(KeyOf(field.key), field.missing);
     for (const auto& field : kNumbers)
         this->*field.value = file.ReadInteger(KeyOf(field.key), field.missing);
-    maxDensity = std::max(minDensity, maxDensity); // printers refuse other films
+    maxDensity = std::max(minDensity, maxDensity); // printers refuse a maximum below the minimum
     for (const auto& field : kFlags)
         this->*field.value = file.ReadBool(KeyOf(field.key), field.missing);
     for (std::size_t i = 0; i < annotationBoxes.size(); ++i)

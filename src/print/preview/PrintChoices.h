@@ -25,7 +25,7 @@ public:
 Q_SIGNALS:
     // The user has chosen something else.
     void Changed(const Change& change);
-    void Resized(); // others are shown
+    void Resized(); // other choices are shown, which need more or less room
 
 private:
     struct Field

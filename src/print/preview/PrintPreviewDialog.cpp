@@ -451,7 +451,7 @@ void TfrmPrintPreviewDlg::ShowTrueSize()
     const bool isOffered = !IsPaper() && m_wholeImages->isChecked();
     m_trueSize->setVisible(isOffered);
     if (!isOffered)
-        m_trueSize->setChecked(false); // nobody would see that it comes back
+        m_trueSize->setChecked(false); // else it would still be on when it is offered again
 }
 
 void TfrmPrintPreviewDlg::AddFilmPrinter()

@@ -145,7 +145,7 @@ QString PlainLetters(const QString& text)
         {u'å', "a", "aa"}, {u'ø', "o", "oe"}, {u'æ', "ae", "ae"}, {u'ł', "l", "l"}, {u'đ', "d", "d"},
         {u'\'', "'", ""}, {u'’', "'", ""}};
     if (std::ranges::all_of(text, [](QChar c) { return c < u'\x80' && c != u'\''; }))
-        return text.toLower(); // nearly all texts of a study, which has very many
+        return text.toLower(); // the quick way, for nearly all of a study's many texts
     QString plain = text.normalized(QString::NormalizationForm_KC).toCaseFolded();
     QString spelled = plain;
     for (const auto& row : kLetters) {

@@ -36,7 +36,7 @@ constexpr char kMark = '\xFF';
 constexpr qsizetype kMarkerSize = 2;
 
 namespace marker {
-constexpr std::uint8_t End = 0xD9; // of the picture, in both
+constexpr std::uint8_t End = 0xD9; // of the picture, in both formats
 // JPEG
 constexpr std::uint8_t FirstOfPicture = 0xC0;
 constexpr std::uint8_t Scan = 0xDA;

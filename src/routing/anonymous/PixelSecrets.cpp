@@ -112,7 +112,7 @@ QByteArray CleanFragments(const QByteArray& value, const TDataset& data)
         const QByteArray frame = Join(source, location);
         try {
             CopyTo(clean, location, CleanFrame(frame, data));
-        } catch (const EDamagedFrame&) { // which no program can show; the others of a loop are worth sending
+        } catch (const EDamagedFrame&) { // no program can show this frame; the others are worth sending
             if (++damaged == locations.size())
                 throw;
             CopyTo(clean, location, EmptyPicture(frame));
@@ -142,7 +142,7 @@ QByteArray CleanPixels(const QByteArray& value, const TDataset& data)
 {
     const StoredPixels pixels = DescribePixels(data, value.size());
     const PixelDescription& layout = pixels.layout;
-    if (IsPicture(value) && value.size() < layout.FrameSize()) // some devices write it in place of its pixels
+    if (IsPicture(value) && value.size() < layout.FrameSize()) // compressed, whatever the header says
         return WithoutNotes(value);
 
     const std::vector<FrameLocation> frames = LocatePixels(pixels, value.size());
@@ -193,7 +193,7 @@ bool MayHideInCompression(const TDataset& data)
             return IsBzipFrame(BytesOf(frame))
                 || (IsPicture(frame) && PrecisionOf(frame) > layout.bitsStored);
         } catch (const EDamagedFrame&) {
-            return false; // it shows nothing
+            return false; // a damaged frame shows nothing
         }
     });
 }
@@ -203,7 +203,7 @@ std::uint32_t OverlayBits(const TDataset& data)
     constexpr int kMostOverlays = 16;
     std::uint32_t bits = 0;
     for (int i = 0; i < kMostOverlays; ++i) {
-        const DicomTag group = MakeTag(2 * i, 0); // from that of the first one
+        const DicomTag group = MakeTag(2 * i, 0); // distance from the first overlay's group
         const std::int64_t bit = data.GetInt(group + tag::OverlayBitPosition);
         if (bit > 0 && bit < 32 && !data.HasValue(group + tag::OverlayData))
             bits |= 1u << bit;

@@ -104,7 +104,7 @@ QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, con
     }
 
     const int bytes =
-        count / std::max(layout.samplesPerPixel, 1); // some headers announce more than there are
+        count / std::max(layout.samplesPerPixel, 1); // counted: some headers announce more than there are
     layout.bitsAllocated = 8 * bytes;
     layout.planarConfiguration = 1;
     const std::optional<SpareBits> spareBits = SpareBits::Find(layout, special);
@@ -112,7 +112,7 @@ QByteArray CleanRunLengths(const QByteArray& frame, PixelDescription layout, con
         const auto shift = [&](int part) {
             return 8 * (first + bytes - 1 - part);
         };                     // the highest byte is first
-        std::int64_t size = 0; // the header may announce more than there is
+        std::int64_t size = 0; // pixels that are there: the header may announce more
         for (int part = first; part < first + bytes; ++part)
             size = std::max(size, CountPixels(parts[part]));
         std::vector<std::uint32_t> samples(size);

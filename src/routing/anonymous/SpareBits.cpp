@@ -207,7 +207,7 @@ template <class Word> bool SpareBits::RemoveOverlays(std::span<Word> words, std:
 template <class Word> bool SpareBits::Clean(std::span<Word> words) const
 {
     const int allocated = m_layout.bitsAllocated;
-    int below = std::max(m_layout.highBit + 1 - m_layout.bitsStored, 0); // some headers don't tell it
+    int below = std::max(m_layout.highBit + 1 - m_layout.bitsStored, 0); // some headers lack the high bit
     if (below > 0 && IsNoise<Word>(words, LowestBits(below)))
         below = 0;
     const std::uint32_t above = LowestBits(allocated) & ~LowestBits(m_layout.highBit + 1);

@@ -10,7 +10,7 @@
 struct SpecialWords
 {
     std::int64_t padding = 0;      // stands for no pixel, and may exceed what an image can hold
-    std::int64_t paddingLimit = 0; // the other end of a range, else the same
+    std::int64_t paddingLimit = 0; // other end of a range of paddings; without one the same value
     std::uint32_t overlays = 0;    // bits in which something is drawn
 };
 

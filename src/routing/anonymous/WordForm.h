@@ -68,9 +68,9 @@ private:
     int m_stored;
     int m_end;
     std::uint32_t m_value;
-    std::uint32_t m_sign; // none of unsigned values
+    std::uint32_t m_sign; // its bit; 0 for unsigned values
     std::uint32_t m_above;
-    bool m_repeatsSigns = true; // most of them
+    bool m_repeatsSigns = true; // most values below zero have their sign in the bits above, too
     bool m_mayRepeat = true;
     bool m_mayBeEmpty = true;
 };
@@ -82,7 +82,7 @@ template <class Word> void WordForm::FindSigns(std::span<const Word> words, int 
     const auto isEmpty = [this](Word word) { return (word & m_sign) != 0 && (word & ~m_value) == 0; };
     const auto repeated = std::ranges::count_if(words, isRepeated);
     const auto empty = std::ranges::count_if(words, isEmpty);
-    m_repeatsSigns = repeated >= empty; // letters cover the smaller part
+    m_repeatsSigns = repeated >= empty; // most words decide: letters cover the smaller part
     if (empty == 0)
         return;
 

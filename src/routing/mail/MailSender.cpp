@@ -126,7 +126,7 @@ void TMailSender::Add(const JobImage& image, const std::stop_token& stop)
         m_mail = std::make_unique<TMailFile>();
     try {
         m_mail->AddImage(file, ++m_number);
-    } catch (const std::exception&) { // half of it may be in the mail: the others go in a new one
+    } catch (const std::exception&) { // half of the image may be in the mail: the others go in a new one
         m_mail.reset();
         m_size = 0;
         Send(std::exchange(m_images, {}), stop);

@@ -41,7 +41,7 @@ void CorrectFile(
         return WritePatient(patient, path);
     }
     TSqlQuery studies(connection, "SELECT FIRST 1 id FROM dicstud WHERE tag0020000D = :uid");
-    if (studies.Bind("uid", uid).ExecFirst()) // no study has a picture of a file that isn't stored
+    if (studies.Bind("uid", uid).ExecFirst()) // without a study here the file stays as it is
         throw EAbort(Text(text::PictureOwnerUnclear));
 }
 

@@ -48,7 +48,7 @@ void AddImages(const std::vector<int>& ids, TSendJob& job)
 {
     std::set<int> unsent(job.unsent.begin(), job.unsent.end());
     for (const int id : ids) {
-        job.refused.ids.erase(id); // the node has refused it as it was before
+        job.refused.ids.erase(id); // the node refused the image as it was before
         if (id <= job.lastSent)
             unsent.insert(id);
     }
@@ -256,7 +256,7 @@ std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known)
     AddOwnRows(filter, database);
     // A job that was added in a long transaction comes to light after others with higher ids.
     constexpr int kLateJobs = 100;
-    if (known.last > 0) // an index finds these ranges, but no "<>"
+    if (known.last > 0) // ranges, as no index helps with "<>"
         filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished' OR id > %1)"),
             known.last - kLateJobs);
     std::vector<TSendJob> jobs = ReadJobs(database, filter);
@@ -283,7 +283,7 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
     filter.Add(QStringLiteral("host = %1"), request.host);
     filter.Add(QStringLiteral("port = %1"), request.port);
     filter.Add(QStringLiteral("protocol = %1"), request.protocol);
-    AddOwnRows(filter, connection->GetDatabaseName()); // another workstation may be switched off
+    AddOwnRows(filter, connection->GetDatabaseName()); // another workstation's job may wait for long
     // Old keys are looked for once an hour, as that reads all jobs which were ever sent.
     static std::atomic<std::chrono::steady_clock::time_point> nextLook;
     if (const auto now = std::chrono::steady_clock::now(); now >= nextLook.load()) {
@@ -308,7 +308,7 @@ bool AddRestOfStudy(const TSendJobRequest& request, const IConnection& connectio
         if (job && isWaiting && (job->status == JobStatus::Pending || WillLookAgain(*job, connection)))
             return false;
         if (!job || isWaiting)
-            return AddRestOfStudy(request, connection); // it has just ended
+            return AddRestOfStudy(request, connection); // the job has just ended
         if (job->status == JobStatus::Finished
             && !HasImagesAfter(job->lastSent, request.images, isAnonymous, connection))
             return false;
@@ -494,8 +494,8 @@ bool SendOnly(const TSendJob& finished, const std::vector<int>& images)
 
 void ReleaseJob(const TSendJob& job)
 {
-    SaveJobProgress(job);                    // unless it begins anew
-    const TStoreAccess access(job.database); // it waits for a correction, which changes the row too
+    SaveJobProgress(job);                    // changes nothing if the job has to begin anew
+    const TStoreAccess access(job.database); // waits while a correction changes the row
     ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0, messagelog = ''"),
         kIsTaken, {{"taking", job.taking}});
 }

@@ -75,7 +75,7 @@ bool TJobSender::Run(std::stop_token stop)
     for (bool isWritten = false; !isWritten;) {
         try {
             if (!write()) {
-                m_job.retries = retries; // there is no fault in having to look again
+                m_job.retries = retries; // images that came or were corrected meanwhile cost no try
                 ReleaseJob(m_job);
             } else if (result != Result::Sent && !isStopped) {
                 LogWarning(kSource, QStringLiteral("%1: %2").arg(m_job.description, m_job.message));
@@ -104,7 +104,7 @@ TJobSender::Result TJobSender::Send(const std::stop_token& stop)
         const JobImages found = FindJobImages(m_job);
         if (m_job.fileName.isEmpty())
             m_job.instances = found.total; // the list of jobs tells how many there are now
-        if (!HasAllImages(m_job))          // there may be others now, with letters that nobody has seen
+        if (!HasAllImages(m_job))          // new images may have letters that nobody has seen
             return Result::TryAgain;
         if (found.total == 0 && !lastTried)
             throw EAbort(Text(text::ImagesGone));

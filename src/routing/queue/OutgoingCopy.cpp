@@ -37,7 +37,7 @@ bool TryConvert(const QString& source, const QString& target, const QString& tra
         ConvertTransferSyntax(source, target, transferSyntax, quality);
         return true;
     } catch (const EInOutError&) {
-        throw; // a full disk takes the image as it is no more than this
+        throw; // a full disk has no room for an unconverted copy either
     } catch (const std::exception& error) {
         if (!IsCompressed(transferSyntax))
             throw;

@@ -20,7 +20,7 @@ class TSendQueueRunner
 {
 public:
     static constexpr int kMostTargets = 4;
-    static constexpr int kMostJobs = 4; // a target that has one already gets another while there are fewer
+    static constexpr int kMostJobs = 4; // a target that has a job gets another only while fewer run in all
 
     // The pause is that between two looks at the queue of a database that isn't in use.
     explicit TSendQueueRunner(std::chrono::milliseconds otherPause = std::chrono::seconds(30));

@@ -22,7 +22,7 @@ void TSender::NoteFailure(const JobImage& image)
         throw;
     } catch (const EInOutError& error) { // the disk is full: there may be room at the next try
         NoteError(error.Message());
-    } catch (const std::bad_alloc&) { // as there may be in memory
+    } catch (const std::bad_alloc&) { // memory may suffice at the next try
         NoteError(QStringLiteral("There is not enough memory for %1.").arg(image.path));
     } catch (const std::exception& error) {
         // A stored image whose file is gone was moved or deleted meanwhile: the next try looks for it.

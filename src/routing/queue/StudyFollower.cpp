@@ -9,7 +9,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::chrono::minutes kLongestPause = 2min;       // between two images of a study that arrives
-constexpr std::chrono::minutes kLongestBeforeOrder = 1min; // since its last image, when the user sends it
+constexpr std::chrono::minutes kLongestBeforeOrder = 1min; // between the last image and the user's order
 
 bool MayFollow(const TSendJob& job)
 {

@@ -36,8 +36,8 @@ private:
     struct Followed
     {
         TSendJob job;
-        QSet<QString> studies = {}; // which arrived when the user sent them
-        QSet<QString> arrived = {}; // images of these
+        QSet<QString> studies = {}; // studies that were still arriving when the user sent them
+        QSet<QString> arrived = {}; // images of these studies
         QSet<QString> sent = {};    // images that the job has sent, or is about to send
         bool isArriving = true;
         Clock::time_point lastLook = Clock::now();

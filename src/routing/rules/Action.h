@@ -29,7 +29,7 @@ class EImagesLeftOut : public EAbort
 
 struct RoutingAction
 {
-    QString type;                                    // the name of its row
+    QString type;                                    // as in its ActionKind
     std::vector<std::pair<QString, QString>> values; // of its parameters, by their names
 
     QString Get(const char* name) const; // empty when it isn't there
@@ -51,7 +51,7 @@ struct ActionParameter
 {
     const char* name;
     ParameterType type;
-    text::Number label; // stands for a missing value
+    text::Number label; // shown in place of a missing value
     const char* value;  // of a new action
 };
 
@@ -68,7 +68,7 @@ struct ActionKind
 };
 
 std::span<const ActionKind> ActionKinds();
-const ActionKind* FindActionKind(const QString& type); // counts with its case
+const ActionKind* FindActionKind(const QString& type); // upper and lower case differ
 
 // The parameters in their stored form: `ScheduledTime=-1,"DICOMAddress=//Lab 2"`.
 RoutingAction ReadAction(const QString& type, const QString& text);

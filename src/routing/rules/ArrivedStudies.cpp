@@ -10,7 +10,7 @@
 namespace {
 
 constexpr int kTitleCharacters = 64;
-constexpr int kNotesInQuietTime = 12; // the time of the last image is about right
+constexpr int kNotesInQuietTime = 12; // renewals at most: a note's time only has to be about right
 
 // The age of a note in milliseconds. It is negative when the clock was put back.
 const QString kAge = QStringLiteral("DATEDIFF(MILLISECOND FROM insertdate TO LOCALTIMESTAMP)");
@@ -27,7 +27,7 @@ bool Renew(int id, const IConnection& connection)
     try {
         TSqlQuery update(connection, "UPDATE routing SET insertdate = CURRENT_TIMESTAMP WHERE id = :id");
         return update.Bind("id", id).Exec() == 1;
-    } catch (const Exception&) { // they are just taking it
+    } catch (const Exception&) { // the rules are just taking the study
         return false;
     }
 }

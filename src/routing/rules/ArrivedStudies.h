@@ -18,7 +18,7 @@ public:
     {
         TImageKeys keys;                       // of patient and study
         std::vector<AssociationTitles> titles; // of all who sent some of it
-        std::vector<int> notes;                // rows
+        std::vector<int> notes;                // ids of their rows
     };
 
     // A study is complete when no image has come for so long.

@@ -28,7 +28,7 @@ std::optional<RuleAction> FollowAction(const RuleAction& action, const Rules& be
 {
     const RoutingRuleTexts* rule = FindRule(action.rule, before);
     if (!rule)
-        return action; // of an edit that nobody here has seen
+        return action; // the rule is from an edit that this program hasn't seen
     const auto place = std::ranges::find(rule->actions, action.action);
     if (place == rule->actions.end())
         return action;

@@ -76,15 +76,15 @@ private:
         bool isRunning = false;
         std::chrono::steady_clock::time_point next;
     };
-    std::chrono::steady_clock::time_point m_begin; // of what would disturb the start of the program
+    std::chrono::steady_clock::time_point m_begin; // earlier work would disturb the start of the program
     Subscription m_configuration;
     std::mutex m_mutex;
     Rules m_rules;                                // as they were last seen
-    std::vector<std::pair<Rules, Rules>> m_edits; // before and after each, until the studies that wait follow
-    std::set<QString> m_told;                     // to the user
+    std::vector<std::pair<Rules, Rules>> m_edits; // before and after an edit, until waiting studies follow
+    std::set<QString> m_told;                     // faults that the user was told of
     std::map<int, Waiting> m_waiting;             // tasks that are being copied or have failed
     std::unique_ptr<TWorker<Task>> m_copier;
-    std::pair<QDateTime, qint64> m_file; // of the rules, as the thread has last read it
-    std::optional<Rules> m_saved;        // what it held
+    std::pair<QDateTime, qint64> m_file; // time and size of the rules' file when it was last read
+    std::optional<Rules> m_saved;        // the rules in that file
     std::jthread m_thread;
 };

@@ -27,7 +27,7 @@ bool Queue(const IConnection& connection, TWorklistSCURoutingJob& job, const TIm
         .retries = 3};
     if (job.isProcessed)
         return AddRestOfStudy(request, connection);
-    TSqlTransaction transaction(connection); // both or neither: else all of it would be queued again
+    TSqlTransaction transaction(connection); // both or neither: else the study would be queued again
     AddSendJobRow(request, connection);
     job.isProcessed = true;
     SaveWorklistJob(connection, job);
