@@ -19,10 +19,10 @@ enum class ImageState
 {
     None = 0,
     Assigned = 10,
-    Included = 50, // it lies in the folder of the job
+    Included = 50, // a copy lies in the folder of the job
     Burned = 60,
     Verified = 70,
-    Removed = 80, // only the disc has it
+    Removed = 80, // only the disc has the image
     SourceFileNotFound = 999
 };
 
@@ -33,7 +33,7 @@ struct ArchiveJobSettings
     QString archiveDir = {}; // the folder of the job, with a slash at its end
     int mediaSizeInMB = 0;
     qint64 uncompressedSize = 0; // of the images included, in bytes
-    qint64 compressedSize = 0;   // the same as they lie in the folder
+    qint64 compressedSize = 0;   // of their copies in the folder of the job
     int minContentAge = 14;      // in days
 
     // As in `Automatic=1, UseCompression=1, "ArchiveDir=/my pictures/"`. What is missing keeps its default.

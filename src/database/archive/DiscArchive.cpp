@@ -139,7 +139,7 @@ private:
     const std::stop_token& m_stop;
     ArchiveJob m_job;
     std::optional<TMediaWriterExe> m_writer;
-    qint64 m_used = 0; // bytes of the disc
+    qint64 m_used = 0; // bytes of the disc that are taken
     bool m_isResumed = false;
     QStringList m_remaining;  // originals that can't be removed
     int m_openStudies = 0;    // left out, as their images are loaded
@@ -168,7 +168,7 @@ void DiscRun::Run()
     } catch (const EArchiveCanceled&) {
         if (m_job.status < ArchiveJobStatus::Burned)
             GiveUp();
-        throw; // a disc that is written is taken up again
+        throw; // once the disc is written, the next run goes on with the job
     } catch (const Exception& error) {
         Report(error.Message(), LogLevel::Error);
         if (m_job.status < ArchiveJobStatus::Verified)
@@ -412,7 +412,7 @@ Prepared DiscRun::PrepareImage(const OldImage& image) const
             LogLevel::Warning);
         return {image};
     }
-    QFile opened(source); // a correction may take its place while it is copied, and be undone
+    QFile opened(source); // copied as it is now, even if a correction replaces it meanwhile
     const QString original = opened.open(QFile::ReadOnly) ? PathOfOpenFile(opened) : source;
     const QDateTime changed = QFileInfo(original).lastModified();
     const QString target = PathOnDisc(image);
@@ -598,7 +598,7 @@ void DiscRun::RemoveOriginals()
     // else no other disc would ever be made.
     if (m_remaining.isEmpty() || m_isResumed) {
         Advance(ImageState::Removed, ImageState::Removed, ArchiveJobStatus::Completed);
-        TryToUpdateStatistics(m_task.database.file); // until now few images belonged to a job, or none
+        TryToUpdateStatistics(m_task.database.file); // the old ones may know of hardly any archived image
     }
     if (!m_remaining.isEmpty())
         throw EArchiveRemoveFailed(

@@ -44,7 +44,7 @@ void Report(const QString& text, LogLevel level = LogLevel::Information)
 struct Transfer
 {
     OldImage image;
-    QString source = {}; // empty: only the archive has it
+    QString source = {}; // empty: only the archive has the image
     qint64 size = 0;
     QDateTime changed = {};
     QString copy = {};
@@ -160,7 +160,7 @@ bool OnlineArchiveRun::IsAnotherMissing(const QString& root)
 // image tells of its series.
 bool OnlineArchiveRun::AreImagesOutOfSight() const
 {
-    RemoveDeletedFiles(m_task.database, m_stop); // the disk may be back
+    RemoveDeletedFiles(m_task.database, m_stop); // a disk that was missing may be back
     if (DoArchivedFilesWait(m_task.database))
         return true;
     TSqlQuery rows(GetConnection(m_task.database.file),
@@ -274,12 +274,12 @@ void OnlineArchiveRun::MoveStudy(const OldStudy& study)
         m_begun.Add(begun);
         std::vector<Transfer> transfers(count);
         ForEachInBackground(static_cast<int>(count), [&](int i) {
-            if (!m_stop.stop_requested() && HasSpace()) // images can be large
+            if (!m_stop.stop_requested() && HasSpace()) // asked before each image, as one can be large
                 transfers[i] = Copy(images[begin + i]);
         });
         std::erase_if(transfers, [](const Transfer& transfer) { return transfer.image.id < 0; });
         if (transfers.size() < count)
-            MayGoOn(); // notes why the run ends, also after its last images
+            MayGoOn(); // notes why the run ends, even if no images follow
         // Somebody may have opened the study meanwhile.
         if (IsStudyLoaded(study.studyInstanceUID)) {
             for (const Transfer& transfer : transfers)
@@ -306,7 +306,7 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
             GetPaths().FindFullPath(m_task.database.FileOf(image.name, image.sopInstanceUID), false);
         const QString path = found->GetFullImagePath();
         if (path.startsWith(m_task.database.pictures)) {
-            QFile opened(path); // a correction may take its place while it is copied, and be undone
+            QFile opened(path); // copied as it is now, even if a correction replaces it meanwhile
             if (!opened.open(QFile::ReadOnly | QFile::Unbuffered))
                 throw EArchiveException(QStringLiteral("%1: %2").arg(path, opened.errorString()));
             const QFileInfo file(PathOfOpenFile(opened));

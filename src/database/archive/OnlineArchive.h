@@ -20,9 +20,9 @@ struct OnlineArchiveResult
 {
     int moved = 0;
     int failed = 0;        // these images stay where they are until the next run
-    int openStudies = 0;   // likewise
+    int openStudies = 0;   // studies that stay, too, as their images are loaded
     bool isFull = false;   // the run ended because the archive has hardly any space left
-    bool isShared = false; // another database keeps images there, under names that are needed
+    bool isShared = false; // another database has images in the archive under names that are needed
 };
 
 // The oldest studies first, without those that are loaded here. May be stopped or killed at any moment: every

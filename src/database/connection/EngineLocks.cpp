@@ -35,7 +35,7 @@ bool HasEnded(pid_t process)
     const int file = open(name, O_RDONLY | O_CLOEXEC);
     if (file < 0)
         return false;
-    char text[128] = {}; // "7 (its name) Z ..."
+    char text[128] = {}; // number, name and state of the process: "7 (name) Z ..."
     const ssize_t length = read(file, text, sizeof text - 1);
     close(file);
     const char* const end = length > 0 ? strrchr(text, ')') : nullptr;

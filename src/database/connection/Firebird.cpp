@@ -52,7 +52,8 @@ void LoadClientLibrary()
 
     isc_db_handle none = 0;
     Status status;
-    isc_attach_database(status, 0, "/", &none, 0, nullptr); // the first call of this kind does both
+    // The first call of this kind makes the library set its signal handlers and look at the encoding.
+    isc_attach_database(status, 0, "/", &none, 0, nullptr);
 
     uselocale(usual);
     if (utf8)
@@ -318,7 +319,7 @@ ServerStoreLock::ServerStoreLock(const QSqlDatabase& connection, std::chrono::st
     QByteArray parameters;
     for (const char c : {isc_tpb_version3, isc_tpb_write, isc_tpb_wait, isc_tpb_lock_timeout})
         parameters += c;
-    parameters += 1; // byte
+    parameters += 1; // the time limit that follows has one byte
     parameters += static_cast<char>(std::clamp<std::int64_t>(rest.count(), 1, 100));
     parameters += static_cast<char>(isc_tpb_lock_write);
     parameters += static_cast<char>(sizeof kTable - 1);

@@ -323,12 +323,12 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"lastsent", Integer, 0, kZero},
             {"unsent", Text, 1024},
             {"uidkey", Text, 64},
-            {"corrected", Integer, 0, kZero}, // see JobNews
-            {"lastchecked", Integer, 0, kZero}, // last image when the user accepted letters in them
+            {"corrected", Integer, 0, kZero}, // what has happened to its images: a number of JobNews
+            {"lastchecked", Integer, 0, kZero}, // last one there when the user accepted letters in the images
             {"refused", LongText}, // images that the node won't take, and why
             {"unsentrest", LongText}, // what has no room in "unsent"
-            {"addedimages", LongText}, // images that it sends although they are older than the last sent one
-            {"taking", Text, 32}, // another one each time that a program takes the job to send it
+            {"addedimages", LongText}, // images to be sent although they are older than the last sent one
+            {"taking", Text, 32}, // a new text each time that a program takes the job to send it
         }},
         {"routing", {
             kInsertDate,

@@ -60,13 +60,13 @@ private:
     int RunAndCommit();
     [[noreturn]] void Raise() const;
 
-    IConnection m_connection; // before the query, which must go first
+    IConnection m_connection; // declared before the query, which must be destroyed first
     QString m_statement;
     bool m_changesData;
     std::map<QString, QVariant> m_values;
     QSqlQuery m_query;
-    int m_transaction = 0;       // in which it was prepared
-    bool m_isOnFirstRow = false; // which Exec has fetched
+    int m_transaction = 0;       // number of the one in which the query was prepared
+    bool m_isOnFirstRow = false; // Exec has fetched it already
 };
 
 // A transaction of the connection: what isn't committed is rolled back at the end of the scope.

@@ -47,7 +47,7 @@ bool IsSame(const TDBStudy& a, const TDBStudy& b)
 
 [[noreturn]] void RaiseChangedMeanwhile()
 {
-    TellImagesChanged(); // the lists don't know yet what others did
+    TellImagesChanged(); // the lists on the screen don't show yet what others did
     throw Exception(Text(text::ChangedMeanwhile));
 }
 
@@ -57,7 +57,7 @@ TDBPatient LoadPatient(int id, const IConnection& connection)
     try {
         patient.LoadByID(id, connection);
     } catch (const EAbort&) {
-        RaiseChangedMeanwhile(); // deleted
+        RaiseChangedMeanwhile(); // somebody has deleted the patient
     }
     return patient;
 }
@@ -114,8 +114,8 @@ void LeaveOutFiles(TSqlFilter& jobs)
 enum class Renamed
 {
     Nobody,
-    Study,  // it goes to him
-    Patient // himself
+    Study,  // those of one study, which goes to another patient
+    Patient // all of a patient, who gets another name or ID
 };
 
 void BeginAnew(const IConnection& connection, const TSqlFilter& jobs, Renamed renamed)
@@ -191,7 +191,7 @@ void ForgetSeenLetters(
 {
     for (const QString& uid : studyUIDs) {
         TSqlFilter filter = OrdersOf(patient, QStringLiteral("studyuid"), uid);
-        filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished')")); // found by an index
+        filter.Add(QStringLiteral("(status < 'Finished' OR status > 'Finished')")); // <> would use no index
         TSqlQuery update(
             connection, QStringLiteral("UPDATE dicsendjob SET lastchecked = 0") + filter.Where());
         filter.BindTo(update).Exec();
@@ -302,7 +302,7 @@ void MoveRows(
     NoteFormerOwner(images, former, connection);
     UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
     ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
-    if (former != target.GetIdentity()) // else his jobs had them before
+    if (former != target.GetIdentity()) // else the patient's jobs have the images already
         SendToo(connection, {study.studyInstanceUID, target.GetIdentity()}, FindImageIDs(connection, images));
 
     TSqlQuery part(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient AND tag0020000D = :uid");
@@ -336,7 +336,7 @@ bool IsStillHis(const TDBStudy& study, const IConnection& connection)
 struct TCorrection::Task
 {
     TSqlFilter images;
-    AttributeValues changes; // for their files
+    AttributeValues changes; // for the files of these images
     Renamed renamed = Renamed::Nobody;
     std::function<void(const IConnection&)> changeRows;
 
@@ -398,7 +398,7 @@ void TCorrection::Run(const Task& task) const
         qsizetype count = 0;
         for (const auto& [path, id] : images) {
             EndIfStopped();
-            if (!exchange.Has(path) && QFile::exists(path)) // else it was deleted or moved meanwhile
+            if (!exchange.Has(path) && QFile::exists(path)) // else the file was deleted or moved meanwhile
                 correct(path);
             if (onProgress)
                 onProgress(static_cast<int>(100 * ++count / images.size()));
@@ -534,17 +534,17 @@ void TCorrection::PartRows(
 {
     if (studies.empty() && !dated)
         return;
-    std::list<TStudyJoin> joins; // one for each study that goes
+    std::list<TStudyJoin> joins; // one for each study that gets another patient
     Task task;
     task.changeRows = [&](const IConnection& connection) {
         joins.clear();
         if (LoadPatient(patient.id, connection).GetIdentity() != patient.GetIdentity())
             RaiseChangedMeanwhile();
-        if (dated) // first, or he would be taken for the others
+        if (dated) // first, else the others would get this row, as it has no date of birth
             TImageRows(connection, *dated).AddBirthDate(patient.id);
         for (const auto& [study, image, imaged] : studies) {
             if (!IsStillHis(study, connection))
-                continue; // another workstation has parted them
+                continue; // another workstation has moved the study already
             const int target = image ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
             if (target != study.patientDBID)
                 MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
@@ -599,7 +599,7 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
             onProgress(static_cast<int>(100 * samples.size() / images.size()));
     }
     const auto unread = std::erase_if(samples, [](const Sample& sample) { return !sample.image; });
-    std::erase_if(samples, [&](const Sample& sample) { // of these only the row was corrected
+    std::erase_if(samples, [&](const Sample& sample) { // of these only the row was corrected, not the file
         return !IsSamePatient({patient.GetIdentity(), {}}, {sample.patient.identity, {}});
     });
 

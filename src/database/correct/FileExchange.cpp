@@ -366,7 +366,7 @@ void TFileExchange::UndoBeforeReading(const QString& databaseFile)
 void TFileExchange::Undo(
     const QString& identifier, const Files& files, const IConnection& connection, const QString& databaseFile)
 {
-    std::map<QString, QString> folders; // of the other workstation, and as they are called here
+    std::map<QString, QString> folders; // as the other workstation names them, and their names here
     QByteArray rest;
     std::size_t left = 0;
     std::size_t count = 0;
@@ -384,7 +384,7 @@ void TFileExchange::Undo(
         }
     }
     if (left > 0 && left == files.size())
-        return; // each image that is stored comes here
+        return; // saves a write: this runs for each image that is stored
     TSqlQuery change(connection,
         rest.isEmpty() ? "DELETE FROM correction WHERE identifier = :identifier"
                        : "UPDATE correction SET files = :files WHERE identifier = :identifier");
@@ -398,7 +398,7 @@ bool TFileExchange::IsReplacedByOther(const QString& storedFile, const File& fil
 {
     const State state = StateOf(storedFile);
     if (state == State())
-        return !QFile::exists(file.Corrected()); // else it was about to take the place
+        return !QFile::exists(file.Corrected()); // else the corrected file was about to take the place
     if (state == StateOf(file.Original()))
         return false; // two names of one file
     const QByteArray mark = MarkOf(storedFile);
@@ -415,7 +415,7 @@ bool TFileExchange::IsCommitted(const IConnection& connection) const
 void TFileExchange::Settle()
 {
     if (m_isReplaced && !m_isCommitted) {
-        const TStoreAccess access(m_databaseFile); // a broken connection of ours has ended by now
+        const TStoreAccess access(m_databaseFile); // granted only when a broken connection of ours has ended
         WasCommitted(access.GetConnection());
     }
     End();
@@ -441,12 +441,12 @@ void TFileExchange::End()
 void TFileExchange::ReadList()
 {
     QList<QByteArray> parts = m_list.readAll().split('\0');
-    parts.removeLast(); // what follows the last end, complete or not
+    parts.removeLast(); // what follows the last separator: nothing, or half an entry
     if (parts.isEmpty())
         return;
     m_databaseFile = QString::fromUtf8(parts.takeFirst());
     m_files = ParseEntries(parts);
-    m_isReplaced = true; // perhaps
+    m_isReplaced = true; // perhaps: the list doesn't tell
 }
 
 void TFileExchange::Recover(const QString& backupFolder)

@@ -68,20 +68,20 @@ private:
     struct File
     {
         QString folder; // of the stored file
-        QString name;   // of its backup, and the names beside it begin so
+        QString name;   // of its backup; the names of the corrected and the original file begin so
         State state = {};
-        QByteArray mark = {}; // of the corrected one
+        QByteArray mark = {}; // of the corrected file, by MarkOf
 
-        QString Corrected() const; // until it replaces the stored one
-        QString Original() const;  // from then on
+        QString Corrected() const; // where the corrected file lies until it replaces the stored one
+        QString Original() const;  // where the former file lies from then on
     };
-    using Files = std::map<QString, File>; // by the path of the stored one
+    using Files = std::map<QString, File>; // by the path of the stored file
     static State StateOf(const QString& path);
     static State Keep(const QString& storedFile, const QString& backup);
     // Tells a corrected file from others, whatever a share does to times. Empty when it can't be read.
     static QByteArray MarkOf(const QString& path);
 
-    explicit TFileExchange(const QString& listFile); // of a killed program
+    explicit TFileExchange(const QString& listFile); // takes over the list of a killed program
     bool Lock();
     static QByteArray EntryOf(const QString& storedFile, const File& file);
     static Files ParseEntries(const QByteArrayList& parts);

@@ -128,7 +128,7 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
         return Correction::None;
     const bool isFirst = HasOwner(one, other.front().key);
     const bool isSecond = HasOwner(other, one.front().key);
-    if (isFirst && isSecond && one.size() != other.size()) // corrected, and back again
+    if (isFirst && isSecond && one.size() != other.size()) // one was corrected, and back again
         return one.size() > other.size() ? Correction::First : Correction::Second;
     if (isFirst == isSecond)
         return Correction::Conflict;
@@ -151,7 +151,7 @@ bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other)
         return former != owners.end() && acquired.isValid()
             && acquired <= DicomDateTimeToDateTime(former->until);
     } catch (const Exception&) {
-        return false; // not every program notes when it was
+        return false; // not every program notes the time of a correction
     }
 }
 

@@ -69,7 +69,7 @@ struct StoredStudy
 {
     int id;
     int patient;
-    bool hasSeries; // that of the arriving image
+    bool hasSeries; // it has the series of the arriving image
 };
 
 // Whether the image names the same person, of whom only the name or the ID was corrected.
@@ -80,7 +80,8 @@ bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
     if (!now.isEmpty() && now == before)
         return true;
     const QString birthDate = DateToDicomDate(patient.birthDate);
-    const bool isTold = !birthDate.isEmpty() || now.isEmpty() || before.isEmpty(); // or two IDs of one name
+    // Two IDs of one name without a date of birth may be two persons.
+    const bool isTold = !birthDate.isEmpty() || now.isEmpty() || before.isEmpty();
     return isTold && birthDate == image.GetString(tag::PatientBirthDate).trimmed()
         && IsSameOwner(
             {.id = {}, .name = patient.patientName}, {.id = {}, .name = image.GetString(tag::PatientName)});
@@ -102,7 +103,7 @@ Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, const 
             newer = Correction::Conflict;
         return newer != Correction::Conflict;
     });
-    if (newer == Correction::None) // only the row was corrected
+    if (newer == Correction::None) // only the row was corrected, not the files
         return Correction::First;
     if (newer != Correction::Conflict || !isWhole)
         return newer;

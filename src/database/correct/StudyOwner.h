@@ -21,7 +21,7 @@ struct MovedStudy
 {
     int id;
     TDBPatient patient;
-    Correction newer; // the stored study is the first, the image the second
+    Correction newer; // which one was corrected: First is the stored study, Second the image
 };
 // Nothing when none is there, and for another examination of the same study UID, which stays with its
 // patient.

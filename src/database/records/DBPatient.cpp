@@ -104,7 +104,7 @@ void AddPatient(
 {
     const QString id = CutText(patient.id.trimmed(), 64);
     filter.AddText(nameColumn, CutText(patient.name.trimmed(), 255), Wildcards::None);
-    filter.AddText(idColumn, id, Wildcards::None); // an index finds the ID
+    filter.AddText(idColumn, id, Wildcards::None); // for its index; the exact comparison follows
     if (!id.isEmpty())
         filter.Add(idColumn + QStringLiteral(" = %1"), id);
 }

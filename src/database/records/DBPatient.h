@@ -35,7 +35,7 @@ public:
     QString patientName;
     QString patientID;
     QDate birthDate;
-    QString birthTime; // only read
+    QString birthTime; // read from the row, but never written
     QChar sex = u' ';
     QString address;
 

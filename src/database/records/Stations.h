@@ -19,7 +19,7 @@ enum class StationProtocol
 struct TServerEntryDB
 {
     int id = -1;              // of its row; a new station has none yet
-    QString description = {}; // names it, without regard to case; so does the title
+    QString description = {}; // names the station, without regard to case; so does the title
     QString aeTitle = {};
     QString hostname = {}; // an address of four numbers
     int port = 104;

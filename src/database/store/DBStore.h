@@ -26,9 +26,9 @@ private:
     // What keeps an image from being added.
     struct Obstacle
     {
-        std::optional<ImageRow> known; // has its UID
+        std::optional<ImageRow> known; // the row that has the image's UID
         std::optional<MovedStudy> moved;
-        AttributeValues corrections; // which it lacks
+        AttributeValues corrections; // those that the image lacks
     };
     // Answers the corrections that the image lacks: it has to be stored with them.
     AttributeValues TryToStore(const QString& fileName, FileOwner owner);
@@ -41,7 +41,7 @@ private:
         ImageRow row;
         std::shared_ptr<IFullPath> path;
         QDateTime changed;
-        bool hasLosses = false; // which the other image hasn't
+        bool hasLosses = false; // it was compressed with losses, and the arriving image wasn't
     };
     KnownFile FindKnownFile(const ImageRow& row);
     void SkipKnown(const QString& fileName);
@@ -61,7 +61,7 @@ private:
     // What becomes of a file that lies in the picture folder already.
     enum class OwnFile
     {
-        Stored, // where it is
+        Stored, // it stays where it is, and has a row now
         Moves,  // its name belongs to another series, or its series has another name
         Stays   // it is no image of its own
     };
@@ -71,6 +71,7 @@ private:
     const QString m_picDir;
     const QString m_smallPicDir;
     TUIDSet m_result;
-    bool m_wasKnown = false;                                   // the last image
-    QHash<QStringList, QHash<QString, QString>> m_knownSeries; // by what names them: files of their images
+    bool m_wasKnown = false; // whether the last image was stored before
+    // By the patient's name and ID and the UIDs of study and series: the file of each SOP Instance UID.
+    QHash<QStringList, QHash<QString, QString>> m_knownSeries;
 };

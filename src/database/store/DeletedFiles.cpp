@@ -23,7 +23,7 @@ struct NotedImages
 {
     std::vector<DeletedImage> images;
     bool wait = false;        // the files were nowhere to be seen while an archive was missing
-    bool areArchived = false; // some at least
+    bool areArchived = false; // at least some of the images are in an archive
 };
 
 // Packed: on a full disk, a deletion is to make room and not to need it.
@@ -114,7 +114,7 @@ std::vector<DeletedImage> RemoveSome(std::span<const DeletedImage>& images, cons
 {
     const TStoreAccess access(database.file);
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(50);
-    std::map<QString, std::set<int>> stored; // the numbers that rows name, by series
+    std::map<QString, std::set<int>> stored; // file numbers that rows still use, by series
     std::vector<DeletedImage> unseen;
     do {
         const DeletedImage& image = images.front();

@@ -50,7 +50,7 @@ QString MediumOf(const char* series)
 struct ComputedAttribute
 {
     DicomTag tag;
-    ImageLevel level; // and below
+    ImageLevel level; // the highest level that has the attribute
     QString expression;
 };
 

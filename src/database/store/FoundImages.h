@@ -63,5 +63,5 @@ public:
 
 private:
     MediaRequestor m_requestor;
-    QSet<QString> m_requested; // labels
+    QSet<QString> m_requested; // labels of the discs that the user was asked for
 };

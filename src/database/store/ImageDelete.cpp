@@ -137,7 +137,7 @@ int DeleteImages(const TImageKeys& keys, ImageLevel level, bool manually)
     const TSqlFilter filter = SelectByKeys(keys, level);
     const ImageDatabase database = GetCurrentDatabase();
     int rows = 0;
-    BalanceReserve(); // the user makes room on a full disk
+    BalanceReserve(); // on a full disk, the deletion itself needs some room
     ChangeImages(database.file, [&](const IConnection& connection, TSqlTransaction& transaction) {
         const std::vector<StoredImage> images = FindStoredImages(connection, filter);
         AddToLog(connection, keys, filter, level, static_cast<int>(images.size()), manually);

@@ -24,8 +24,8 @@ struct ImageRow
     int id = 0;
     int study = 0;
     QString fileName;
-    bool isSameSeries = false; // and study
-    bool isSameImage = false;  // of the same patient, too
+    bool isSameSeries = false; // of the same study and series
+    bool isSameImage = false;  // and of the same patient
     bool isOnDisc = false;     // the image is no longer in the picture folder
     bool operator==(const ImageRow&) const = default;
 };
@@ -65,9 +65,9 @@ public:
 private:
     TSqlFilter PatientFilter() const;
     void AddSeries(TSqlFilter& filter) const;
-    TSqlFilter SeriesFilter() const; // with its patient and study
+    TSqlFilter SeriesFilter() const; // also asks for its patient and study
     std::optional<int> FindPatient() const;
-    std::pair<int, int> FindOrAddStudy() const; // with its patient, who comes first
+    std::pair<int, int> FindOrAddStudy() const; // the ids of the patient and of the study
     int FollowBirthDate(int patient, int study) const;
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.

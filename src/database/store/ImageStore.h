@@ -50,5 +50,5 @@ private:
     MediaRequestor m_mediaRequestor;
     std::vector<TOnlineArchive> m_archives; // as they were last seen
     Subscription m_archiveSettings;
-    std::jthread m_tidying; // what killed programs have left
+    std::jthread m_tidying; // removes what killed programs have left
 };

@@ -110,7 +110,7 @@ bool IsSimilarPicture(IImgBuffer& one, IImgBuffer& other)
 bool HasLosses(const TDicomObject& image)
 {
     return IsLossySyntax(image.GetTransferSyntax())
-        || image.Data().GetString(tag::LossyImageCompression) == u"01"; // its pixels were expanded since
+        || image.Data().GetString(tag::LossyImageCompression) == u"01"; // compressed once, expanded since
 }
 
 KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored)
@@ -133,7 +133,7 @@ KnownImage ComparePictures(const TDicomObject& image, const TDicomObject& stored
             continue;
         const auto picture = areReadable ? PictureOf(image, frame) : nullptr;
         if (!picture)
-            return KnownImage::Other; // perhaps: what nobody can tell isn't confirmed
+            return KnownImage::Other; // perhaps the same, but nobody can tell
         const auto storedPicture = PictureOf(stored, frame);
         if (!storedPicture) {
             result = KnownImage::Damaged;

@@ -7,7 +7,7 @@ enum class KnownImage
 {
     Same,
     Similar, // as far as can be told: one of them was compressed with losses
-    Lossy,   // likewise: the stored one was, and the other is its original
+    Lossy,   // the stored one was compressed with losses, the other seems to be its original
     Other,   // the user has changed it at the console, for example; or nobody can tell
     Damaged  // the stored one is, and lacks what the other has
 };

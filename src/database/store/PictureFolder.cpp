@@ -36,7 +36,7 @@ QStringList ReadNotes()
 void Note(const QString& line)
 {
     static std::mutex mutex;
-    static QSet<QString> noted; // by this program
+    static QSet<QString> noted; // lines that this program has written
     const std::lock_guard lock(mutex);
     if (noted.contains(line))
         return;
@@ -124,7 +124,7 @@ bool IsArchiveMissing()
 
 void RequireTargetFolder(const QString& folder)
 {
-    if (QFile::exists(QDir(folder).filePath(kMark))) // the user has named the folder, with a slash or without
+    if (QFile::exists(QDir(folder).filePath(kMark))) // a folder that the user has named may end in a slash
         return;
     const QString begin = folder + u'\t';
     const bool isMissing = std::ranges::any_of(ReadNotes(), [&](const QString& line) {

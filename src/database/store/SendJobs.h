@@ -19,8 +19,8 @@ int AddSendJobRow(const TSendJobRequest& request, const IConnection& connection,
 enum class JobNews
 {
     None = 0,
-    Renamed = 1, // they are another patient's: all are sent again
-    More = 2,    // others have come to them; what was sent stays so
+    Renamed = 1, // the images have another patient now: all are sent again
+    More = 2,    // images were added; those that were sent aren't sent again
     Changed = 3  // all are sent again, with the patient that they had
 };
 
