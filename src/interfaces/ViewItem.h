@@ -26,7 +26,7 @@ enum class RenderResult
     NoSize = 1,
     Busy = 2, // in use elsewhere: try again
     Done = 3,
-    PixelsMissing = 5, // asked for: try again
+    PixelsMissing = 5, // they were asked for: try again
     NothingToDo = 6,
     Destroying = 7
 };

@@ -33,7 +33,7 @@ public:
     virtual IViewPort* GetViewPort(int index) const = 0;
     virtual std::vector<std::shared_ptr<IViewItem>> GetViews() const = 0; // all of the series, in order
     virtual bool IsEmpty() const = 0;
-    virtual bool IsUpdating() const = 0; // steps through the series
+    virtual bool IsUpdating() const = 0; // it is just stepping through the series
 
     // The series shown here; null when empty. Called by the connection itself.
     virtual std::shared_ptr<ISeries2SAConnection> GetConnection() const = 0;
@@ -69,7 +69,7 @@ public:
 class ISeriesGrid
 {
 public:
-    static constexpr int kMostColumns = 8; // and rows
+    static constexpr int kMostColumns = 8; // also the most rows
 
     virtual ~ISeriesGrid() = default;
 

@@ -48,7 +48,7 @@ TWaitScreen::TWaitScreen(QWidget* parent)
     struct Line
     {
         int top;
-        int letters; // pixels
+        int letters; // height in pixels
         const char* text;
     };
     constexpr Line kLines[] = {{16, 16, "Attendere  il caricamento del visualizzatore"},

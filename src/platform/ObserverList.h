@@ -59,7 +59,7 @@ public:
     // any more.
     template <class Call> void Notify(Call call) const
     {
-        const std::shared_ptr<State> state = m_state; // a listener may end the list
+        const std::shared_ptr<State> state = m_state; // kept, as a listener may delete the list
         std::vector<Entry> entries;
         {
             const std::lock_guard lock(state->mutex);

@@ -45,5 +45,5 @@ private:
 
     const std::int64_t m_budget;
     mutable std::mutex m_mutex;
-    std::vector<Frame> m_frames; // the one seen last is the last
+    std::vector<Frame> m_frames; // in the order in which they were last seen
 };

@@ -47,7 +47,7 @@ std::size_t FindCodeStreamStart(ByteSpan stream)
             return position + headerSize;
         if (length == 1)
             length = ReadNumber(stream, position + 8, 8);
-        if (length < headerSize || length >> 32 != 0) // 0: up to the end of the file
+        if (length < headerSize || length >> 32 != 0) // length 0: the box reaches to the end of the file
             throw ECodecError(QStringLiteral("The JPEG 2000 file holds no picture."));
         position += length;
     }

@@ -78,7 +78,7 @@ DecodedPicture DecompressJPGImage(ByteSpan stream, JpegColour colour)
     JpegMarkerReader reader(stream);
     JpegTables tables;
     std::optional<JpegFrame> frame;
-    std::unique_ptr<ScanDecoder> decoder; // none for the system's library
+    std::unique_ptr<ScanDecoder> decoder; // null when the system's library decodes the stream
     for (;;) {
         const std::uint8_t marker = reader.Next();
         if (IsFrameMarker(marker)) {

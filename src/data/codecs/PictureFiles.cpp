@@ -51,7 +51,7 @@ bool IsIrreversible(ByteSpan codeStream)
 {
     constexpr int kCodingStyle = 0xFF52;
     constexpr int kFirstTile = 0xFF90;
-    constexpr std::size_t kTransform = 13; // from the marker of the coding style
+    constexpr std::size_t kTransform = 13; // bytes from the coding style's marker to the transform's number
     const auto number = [&](std::size_t at) { return codeStream[at] << 8 | codeStream[at + 1]; };
     for (std::size_t at = 2; at + kTransform < codeStream.size(); at += 2 + number(at + 2)) {
         if (number(at) == kCodingStyle)
@@ -101,7 +101,7 @@ struct BitmapHeader
 
 BitmapHeader::BitmapHeader(const QByteArray& file)
 {
-    constexpr int kShortHeader = 12; // of the first bitmaps
+    constexpr int kShortHeader = 12; // bytes that the header of the oldest bitmaps has
     constexpr int kLongHeader = 40;
     if (file.size() < 14 + kLongHeader || !file.startsWith("BM"))
         throw EAbort(QStringLiteral("Not a valid bitmap file!"));

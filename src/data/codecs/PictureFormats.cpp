@@ -81,7 +81,7 @@ std::shared_ptr<IDataItem> MakeJpeg2000Item(const ItemSource& source)
     if (header.samplesPerPixel != 1 && header.samplesPerPixel != 3)
         throw ECodecError(QStringLiteral("JPEG 2000 pictures with %1 samples per pixel are not supported.")
                               .arg(header.samplesPerPixel));
-    header.isSigned = false; // the reader of files raises signed samples
+    header.isSigned = false; // signed samples are shifted above zero when the file is read
     const PixelDescription* expected = FindExpectedLayout(source);
     return std::make_shared<TPictureItem>(source, expected ? *expected : header, syntax::Jpeg2000Lossless,
         TAcquisitionStatus::acqUnloaded,

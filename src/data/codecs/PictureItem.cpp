@@ -49,7 +49,7 @@ TPictureItem::TPictureItem(const ItemSource& source, const PixelDescription& lay
     if (QFile file(source.fileName);
         source.ranges.empty() && source.bytes.isEmpty() && file.open(QIODevice::ReadOnly))
         m_mark.emplace(file, kHeadSize);
-    m_source.owner = nullptr; // the caller may delete this and the next one before the item
+    m_source.owner = nullptr; // the caller may delete the owner and the expected layout before the item
     m_source.expected = nullptr;
     LoadFromJPEGFile(source.thumbnailFileName);
 }

@@ -15,7 +15,7 @@ constexpr std::size_t kLongestHead = kLettersAndLength + 2;
 
 struct Head
 {
-    std::size_t size = 0;         // 0: there is none
+    std::size_t size = 0;         // 0: the fragment has no head
     std::size_t streamLength = 0; // of the compressed frame
 };
 

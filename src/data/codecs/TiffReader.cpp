@@ -37,7 +37,7 @@ enum TiffType : std::uint16_t
 };
 
 // Units of a resolution
-constexpr int kNone = 1; // it tells only the shape of the pixels
+constexpr int kNone = 1; // the resolution tells only the shape of the pixels
 constexpr int kInches = 2;
 constexpr int kCentimetres = 3;
 

@@ -26,7 +26,7 @@ void ForEachFrame(const FrameConverter& converter, int frameCount, std::int64_t 
     for (int first = 0; first < frameCount; first += together) {
         const int count = std::min(together, frameCount - first);
         const std::int64_t work =
-            frameSize * count * 10; // compressing takes longer than what this was made for
+            frameSize * count * 10; // a pixel takes longer to compress than ForRowBands reckons with
         ForRowBands(count, work, [&](int begin, int end) {
             for (int i = begin; i < end; ++i)
                 frames[i] = converter.Convert(first + i, processors / together);

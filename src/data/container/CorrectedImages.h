@@ -9,7 +9,7 @@ LoadItem LoadAgain(const IDataItem& item);
 struct CorrectedImage
 {
     std::shared_ptr<TInstance> image;
-    std::shared_ptr<IDataItem> now; // made from its file since that was written anew
+    std::shared_ptr<IDataItem> now; // made from its corrected file
 };
 
 // The images get their new headers, and their series go to the patient whom these name. They keep their

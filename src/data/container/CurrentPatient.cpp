@@ -9,7 +9,7 @@ namespace {
 
 struct UserChoice
 {
-    QHash<int, int> studies; // the study that was current last of each patient, by their keys
+    QHash<int, int> studies; // by the key of the patient: that of his study that was current last
     std::optional<TDicomIdfrs> lookedUp;
     std::shared_ptr<const TLoadAction> moment; // when the user last picked or entered a study himself
 };

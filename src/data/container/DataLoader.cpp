@@ -352,7 +352,7 @@ std::optional<TAcquisitionStatus> TDataLoader::DecodeAhead(
         if (result == TAcquisitionStatus::acqLoaded)
             continue;
         result = image->GetAcquisitionStatus(frame);
-        if (result != TAcquisitionStatus::acqLoaded) // the next one is tried
+        if (result != TAcquisitionStatus::acqLoaded) // the next frame is tried
             count = std::max(count, std::min(frame + 2, image->GetFrameCount()));
     }
     return result;

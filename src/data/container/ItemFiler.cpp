@@ -391,7 +391,7 @@ void TItemFiler::ShowWhatWasAskedFor()
         windows->SetLoadingWindow(tag);
         const IViewerWindow* window = windows->GetLoadingWindow();
         if (tag >= 0 && window && window->GetWindowTag() != tag)
-            return; // the window was closed meanwhile: others keep what they show
+            return; // the window was closed meanwhile: the other windows keep what they show
     }
     const auto turnedTo = FindTurnedTo(*request, *series);
     if (const auto patient = series->GetStudy()->GetPatient())

@@ -24,7 +24,7 @@ TDicomIdfrs IdentifiersOf(const NodeKeys& keys)
         result.SetSeriesInstanceUID(service.GetSeriesUID(keys.series));
     if (keys.instance >= 0)
         result.SetSOPInstanceUID(service.GetInstanceUID(keys.instance));
-    result.SetPatientKey(keys.patient); // several may have his name and no ID
+    result.SetPatientKey(keys.patient); // several patients may have this name and no ID
     return result;
 }
 

@@ -123,7 +123,7 @@ TLoadAction::ItemEvent MakeFirstItemEvent(
     loading.wish.reset(); // the wish holds the event: they would keep each other alive if no image came
     return [&container, tree, loading = std::move(loading), wish, &request](const IDataItem& item) {
         if (loading.windowTag >= 0 && !FindWindow(loading.windowTag))
-            return; // the window was closed meanwhile: others keep what they show
+            return; // the window was closed meanwhile: the other windows keep what they show
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForItem(item);
         if (!loading.onlyFreeAreas)
             CloseFormerPatients(container, wish);
@@ -253,7 +253,7 @@ private:
     const std::shared_ptr<Losses> m_losses;
     std::vector<LoadItem> m_items;
     const SeriesSplitting m_splitting = ConfiguredSplitting();
-    QHash<QString, QString> m_relations; // by study
+    QHash<QString, QString> m_relations; // "PRIMARY", "PRIOR1" and so on, by Study Instance UID
 };
 
 }

@@ -18,7 +18,7 @@ public:
     FileInUse& operator=(const FileInUse&) = delete;
 
 private:
-    QString m_temporaryFile; // empty when the file isn't in that folder
+    QString m_temporaryFile; // empty when the file isn't in the temporary folder
 };
 
 // What images and documents share. The item owns its object and reads its frames from the file as long as it

@@ -16,7 +16,7 @@ struct DocumentKind
     const char* modality;
     QRgb colour;             // of its thumbnail
     char padding;            // fills a document up to an even length
-    bool isReadOnly = false; // what the user writes into a copy would go with it
+    bool isReadOnly = false; // the user sees a copy, and what he writes into it would be lost
 };
 
 std::span<const DocumentKind> DocumentKinds();

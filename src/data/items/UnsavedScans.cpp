@@ -16,7 +16,7 @@ namespace {
 const QString kDatabase = QStringLiteral("/Database.txt");
 const QString kLock = QStringLiteral("/Workstation.lock");
 const QString kScan = QStringLiteral("SCAN");     // begins the names of all images
-const QString kFolder = QStringLiteral("Scans-"); // those of their folders
+const QString kFolder = QStringLiteral("Scans-"); // begins the names of their folders
 
 struct Origin
 {
@@ -106,7 +106,7 @@ bool IsUnsavedScan(const QString& fileName)
     const QFileInfo folder(file.path());
     if (!file.fileName().startsWith(kScan) || !folder.fileName().startsWith(kFolder))
         return false;
-    const auto application = FindService<IApplication>(); // has gone when the last images go
+    const auto application = FindService<IApplication>(); // may be gone before the last images
     return !application || folder.dir() == QDir(application->GetTempDir());
 }
 

@@ -76,7 +76,7 @@ struct ContentItem
 
     std::vector<int> position{};    // of the item that a reference stands for, level by level
     int referencedNumber = 0;       // its number; 0 when there is none
-    bool isReferenceTarget = false; // some reference stands for this one
+    bool isReferenceTarget = false; // another item refers to this one
 
     std::vector<ContentItem> children{};
 };

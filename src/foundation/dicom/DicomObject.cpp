@@ -20,7 +20,7 @@ TDicomObject::~TDicomObject() = default;
 void TDicomObject::Clear()
 {
     m_dataset = std::make_unique<TDataset>();
-    m_dataset->m_characterSet = ""; // what files mean that name none
+    m_dataset->m_characterSet = ""; // the default set, which files mean that name none
     m_fileName.clear();
     m_transferSyntax = QLatin1String(syntax::ImplicitLittleEndian);
     m_readError.clear();
@@ -57,7 +57,7 @@ void TDicomObject::LoadFromFile(const QString& fileName, const DicomReadOptions&
     try {
         TDicomReader(*this, file, &file, options).Read();
     } catch (const Exception& error) {
-        m_readError = error.Message(); // so that the file is not replaced by what is here
+        m_readError = error.Message(); // so that nobody replaces the file by the part that was read
         throw;
     }
     if (!m_readError.isEmpty())

@@ -586,7 +586,7 @@ bool TDicomReader::StartsPicture(const ByteRange& fragment)
 // ones. A stream of as many bits as are described, though, holds unsigned samples under a wrong name.
 void TDicomReader::TakeSignOfStream(const ByteRange& fragment)
 {
-    constexpr int kPrecision = 42; // behind the markers, the sizes and the number of components
+    constexpr int kPrecision = 42; // place of the bits per sample in the stream
     char begin[kPrecision + 1] = {};
     m_stream.Seek(fragment.offset);
     m_stream.Read(begin, std::min<qint64>(fragment.length, sizeof begin));

@@ -23,7 +23,7 @@ private:
         VR vr = VR::UN;
         std::uint32_t length = 0;
         DicomEncoding encoding; // of the value
-        int swapSize = 0;       // of its numbers, where the representation doesn't tell
+        int swapSize = 0;       // bytes of each number, where the representation doesn't tell
         bool isUnknown = false; // no representation that we know was given
     };
     // The data set or item that is being read.

@@ -46,7 +46,7 @@ void SetExposureText(TDataset& image, DicomTag tag, const QString& text)
     const std::optional<double> value = FloatFromText(text);
     const auto rounded = [&](double factor) {
         const auto number = value ? std::llround(*value * factor) : 0;
-        return number != 0 || value == 0 ? QString::number(number) : QString(); // small values aren't 0
+        return number != 0 || value == 0 ? QString::number(number) : QString(); // rather empty than a wrong 0
     };
     image.SetString(tag, rounded(1));
     image.SetString(*exactTag, rounded(kThousandths));

@@ -32,5 +32,5 @@ private:
 
     State m_state;
     std::int64_t m_headSize;
-    QByteArray m_head; // its digest
+    QByteArray m_head; // digest of the first m_headSize bytes
 };

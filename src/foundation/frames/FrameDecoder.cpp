@@ -11,7 +11,7 @@ std::shared_ptr<IImageItem> AskFactory(IDataItemFactory& factory, const ItemSour
     try {
         return Supports<IImageItem>(factory.CreateItem(source));
     } catch (const std::exception&) {
-        return nullptr; // not a stream of its kind
+        return nullptr; // the factory doesn't decode such streams
     }
 }
 

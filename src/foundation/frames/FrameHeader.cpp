@@ -128,7 +128,7 @@ Vector3 DirectionOf(const QString& letters)
         if (direction == kDirections.end())
             return {};
         sum = sum + direction->second * weight;
-        weight = 0.99999; // the first letter stays the first
+        weight = 0.99999; // the first letter has to outweigh the second
     }
     return sum.Normalized();
 }

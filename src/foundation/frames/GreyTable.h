@@ -38,7 +38,7 @@ std::vector<std::uint8_t> MakeGreyTable(const GreyMapping& mapping);
 // ones.
 struct StraightenedValues
 {
-    std::vector<std::uint16_t> values; // one for each of the 65536 of the picture
+    std::vector<std::uint16_t> values; // one for each of the 65536 values that a pixel can have
     GreyWindow window;
 };
 

@@ -8,7 +8,7 @@
 bool CanImageHave(const ImageNumber& kind, double value)
 {
     const double size = std::abs(value);
-    if (size >= kind.least && size <= kind.most) // never true of what is no number
+    if (size >= kind.least && size <= kind.most) // never true of NaN
         return true;
 
     // All slices of a series tend to have the same wrong number: the log names it once.

@@ -30,7 +30,7 @@ bool FetchPixels(IImageItem& item, int frame, const TPixelBlock& pixels, IImgBuf
 struct RawFetchResult
 {
     std::shared_ptr<IImgBuffer> buffer;
-    bool unsuitable = false; // no buffer now nor later; else memory was short
+    bool unsuitable = false; // without a buffer: there will never be one; else memory was short
 };
 
 // FetchPixels into a new buffer.

@@ -314,7 +314,7 @@ struct Cover
     int first;
     int last;
     float firstWeight;
-    float lastWeight; // 0 when it is the first
+    float lastWeight; // 0 when the first pixel is also the last
     float sum;
 };
 

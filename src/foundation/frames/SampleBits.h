@@ -18,5 +18,5 @@ struct SampleBits
 
     int shift;
     int mask;
-    int half; // of the range when signed
+    int half; // half the range of signed samples; 0 for unsigned ones
 };

@@ -8,9 +8,9 @@ namespace {
 struct Namesakes
 {
     std::vector<ImagedPatient> patients;
-    int latest = 0;           // of those patients
-    QHash<int, int> studies;  // whose they are, by their keys
-    QHash<int, int> expected; // the same of studies of which no image was seen, by their rows
+    int latest = 0;           // place of the patient who was met last
+    QHash<int, int> studies;  // places of their patients, by the keys of the studies
+    QHash<int, int> expected; // the same as rows tell it, for studies of which no image was seen
 
     int PlaceOf(int studyKey) const { return studies.value(studyKey, expected.value(studyKey, 0)); }
 };
@@ -58,7 +58,7 @@ int RememberPatient(const ImagedPatient& patient, int studyKey)
         if (namesakes.patients.empty())
             namesakes.patients.push_back(patient);
         else
-            IsOneMoreOf(namesakes.patients[*study], patient); // it may be the first one with a date of birth
+            IsOneMoreOf(namesakes.patients[*study], patient); // takes over a date of birth that was missing
         return ids.GetPatientKey(patient.identity, *study);
     }
     const int place =

@@ -76,7 +76,7 @@ private:
     struct Item
     {
         std::shared_ptr<IRegisteredInterface> service;
-        std::shared_ptr<void> typed; // the same object as the interface of the collection
+        std::shared_ptr<void> typed; // the same object, as a pointer to the collection's interface
     };
     struct Collection
     {

@@ -19,7 +19,7 @@ public:
 
     bool HasCaller() const;                               // somebody has offered images
     QSet<QString> GetImages() const;                      // their SOP Instance UIDs
-    bool HasStudy(const QString& studyInstanceUID) const; // an image of it
+    bool HasStudy(const QString& studyInstanceUID) const; // an image of the study has come
     // What kept an image of these studies, or of any if there are none, from being stored here; empty for
     // nothing.
     QString GetFault(const QStringList& studyInstanceUIDs) const;
@@ -29,7 +29,7 @@ public:
     static void TellPort(int port);
     static void TellCaller();
     static void TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID);
-    static void TellFault(const QString& reason, const QString& studyInstanceUID); // empty if it isn't known
+    static void TellFault(const QString& reason, const QString& studyInstanceUID); // the UID may be empty
     static void TellDiskFull(const QString& reason);
 
 private:

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int kMaxTitle = 16;
-constexpr std::chrono::seconds kSilence = 40s; // of a node that searches
+constexpr std::chrono::seconds kSilence = 40s; // how long a node may search without an answer
 
 constexpr std::uint16_t kPending = 0xFF00;
 constexpr std::uint16_t kPendingWithoutSomeKeys = 0xFF01;
@@ -126,7 +126,7 @@ public:
             return;
         TDicomObject object;
         DicomReadOptions options;
-        options.loadPixelData = true; // the icons in the answer
+        options.loadPixelData = true; // an answer may hold icons
         options.transferSyntax = m_syntax;
         object.LoadFromStream(*data.stream, options);
         if (!object.GetReadError().isEmpty())

@@ -75,7 +75,7 @@ public:
 
 private:
     std::vector<TStoreItem> m_items;
-    QHash<QString, int> m_paths; // with the place among the items
+    QHash<QString, int> m_paths; // places among the items, by the path of the file
     QStringList m_folders;
     QStringList m_sopClasses;
     QStringList m_transferSyntaxes;

@@ -10,7 +10,7 @@
 // Who sends requests of a service: the side that opens the association (SCU), the other one, or both.
 enum class ContextRole : std::uint8_t
 {
-    Default = 0, // as SCU, without a word about it
+    Default = 0, // the same as SCU, but the role isn't proposed
     SCU = 1,
     SCP = 2,
     Both = 3
@@ -55,7 +55,7 @@ extern const DicomImplementation kOwnImplementation;
 
 struct TAssociateServiceParameters
 {
-    static constexpr std::uint32_t kNoLimit = 0x100000; // what a peer that names no limit is sent at once
+    static constexpr std::uint32_t kNoLimit = 0x100000; // the most that a peer without limit is sent at once
     static constexpr std::uint32_t kMinPDU = 4096;
     static constexpr std::uint32_t kMaxPDU = 131072;
 

@@ -10,7 +10,7 @@ using enum ProtocolAction;
 struct Row
 {
     ProtocolEvent event;
-    std::uint8_t first; // states
+    std::uint8_t first; // the row is for the states from first to last
     std::uint8_t last;
     ProtocolAction action;
     std::uint8_t next;

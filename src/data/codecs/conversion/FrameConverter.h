@@ -48,6 +48,6 @@ private:
     SampleMapping m_mapping; // from stored values to samples of lossy JPEG
     int m_predictor = 1;
     bool m_usesWholeWords = false;
-    bool m_hadLosses = false; // before this conversion
+    bool m_hadLosses = false; // the image was compressed with losses before
     PixelDescription m_layout;
 };

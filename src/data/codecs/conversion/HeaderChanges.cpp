@@ -121,7 +121,7 @@ void SetPadding(TDataset& header, const PixelDescription& layout, const UsedValu
     }
     const bool isBelow = padding.maximum < image.minimum;
     const bool isAbove = padding.minimum > image.maximum;
-    if (image == UsedValues::kNone || isBelow == isAbove) { // can't be widened amid the values of the image
+    if (image == UsedValues::kNone || isBelow == isAbove) { // padding amid image values can't be widened
         const std::int64_t word = header.GetInt(tag::PixelPaddingValue);
         const std::int64_t value = layout.isSigned ? std::int16_t(word) : word;
         if ((value + half) >> layout.bitsStored != 0)

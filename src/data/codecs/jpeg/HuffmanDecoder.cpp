@@ -30,7 +30,7 @@ HuffmanDecoder::Entry HuffmanDecoder::MakeEntry(int codeLength, std::uint8_t sym
     Entry entry;
     entry.codeLength = static_cast<std::uint8_t>(codeLength);
     entry.symbol = symbol;
-    if (numberLength == 16) { // the difference 32768 has no number
+    if (numberLength == 16) { // no bits follow the code of the difference 32768
         numberLength = 0;
         entry.offset[0] = entry.offset[1] = -0x8000;
     } else {

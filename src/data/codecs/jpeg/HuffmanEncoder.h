@@ -49,7 +49,7 @@ private:
     void Append(std::uint8_t byte) { m_bytes.append(static_cast<char>(byte)); }
     void FlushWord();
 
-    QByteArray m_bytes; // longer than what is written while bits are put
+    QByteArray m_bytes; // has spare room behind m_size while bits are put
     qsizetype m_size = 0;
     std::uint64_t m_window = 0;
     int m_count = 0;

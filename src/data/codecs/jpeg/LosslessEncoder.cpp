@@ -81,7 +81,7 @@ QByteArray EncodeLossless(ByteSpan pixels, const PixelDescription& layout, int p
         writer.Reserve(differences.size());
         for (const int difference : differences) {
             const int length = NumberLength(difference);
-            encoder.Write(writer, length, difference, length & 15); // the difference 32768 has no number
+            encoder.Write(writer, length, difference, length & 15); // no bits follow the code of 32768
         }
     });
     return writer.Finish();

@@ -15,7 +15,7 @@ struct ErrorManager
 {
     jpeg_error_mgr base;
     std::jmp_buf entry;
-    bool isCutOff; // it ends without its mark
+    bool isCutOff; // the stream ends without its end marker
     char text[JMSG_LENGTH_MAX];
 };
 
