@@ -18,5 +18,5 @@ public:
     QString Next(const QString& folder, const QString& name, const QString& extension);
 
 private:
-    QHash<QString, int> m_next; // by name
+    QHash<QString, int> m_next; // the next number for each name
 };

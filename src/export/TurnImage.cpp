@@ -34,7 +34,7 @@ struct PixelWalk
 
 template <class Pixel> QByteArray TurnPixels(const QByteArray& pixels, QSize size, Orientation orientation)
 {
-    constexpr int kBlock = 32; // rows whose pixels lie side by side in the original of a quarter turn
+    constexpr int kBlock = 32; // rows at a time: in a quarter turn, their source pixels lie side by side
     const PixelWalk walk(size, orientation);
     const QSize turned = orientation.Map(size).toSize();
     QByteArray result(pixels.size(), '\0');

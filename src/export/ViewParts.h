@@ -11,7 +11,7 @@ struct ViewParts
 {
     // These filters stand in the order in which they run.
     std::vector<std::shared_ptr<IFilterSetting>> enhancements{};
-    bool withWindow = false; // also with the curve, and with black and white exchanged, as the view has them
+    bool withWindow = false;    // grey values as the view's window shows them, with its curve and inversion
     bool needsNewGreys = false; // the curve isn't straight, or black and white are exchanged
     Orientation orientation{};
     bool isTurned = false; // the orientation counts, also when it turns nothing

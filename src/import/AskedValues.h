@@ -9,7 +9,7 @@
 
 struct AskedValue
 {
-    int bit; // in the setting of those that are asked for; a new value doubles the highest one
+    int bit; // in the setting that tells what is asked for; a new value takes the next higher bit
     text::Number caption;
     DicomTag tag;                   // where the image keeps it
     const char* listFile = nullptr; // of the texts that the user chooses from

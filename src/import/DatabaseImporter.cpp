@@ -178,7 +178,7 @@ std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QStr
 {
     constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
     if (item.GetOptions() & kFromOutside)
-        return {}; // its own header tells
+        return {}; // the file's own header names the patient
     const IConnection connection = GetConnection(database);
     const PatientIdentity known{.id = item.GetPatientID(), .name = item.GetPatientName()};
     const auto study =

@@ -33,9 +33,9 @@ private:
     {
         DicomExportResult image{};
         std::unique_ptr<TDataset> overrides{};
-        bool isFromView = false;  // else it was never on the screen, and companions are those of the file
+        bool isFromView = false;  // else the image was never on screen, and has the companions of its file
         bool isAsInFile = false;  // nothing has changed: the file itself can be stored
-        FilterSettings changed{}; // by the user
+        FilterSettings changed{}; // settings that the user has changed
     };
 
     static QString DatabaseOf(const IDataItem& item);
@@ -47,5 +47,5 @@ private:
     const ImportDialog m_dialog;
     const WaitForUser m_waitForUser;
     TUidMapper m_series;
-    FilterSettings m_stored; // that the user had changed
+    FilterSettings m_stored; // the user's changes that were stored with the last image
 };

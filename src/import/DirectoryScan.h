@@ -14,7 +14,7 @@ struct DirectoryScanOptions
 {
     bool isRecursive = true;
     QString mask = QStringLiteral("*.*");
-    QString exclude = {}; // another mask
+    QString exclude = {}; // mask of the files that are left out
     QDateTime since = {}; // when files were last changed; invalid: at any time
     int mostFolders = -1;
     int mostFiles = -1;
@@ -38,7 +38,7 @@ struct FoundFile
 
 struct DirectoryScanResult
 {
-    std::vector<FoundFile> files{}; // what lies in one folder comes together
+    std::vector<FoundFile> files{}; // files of one folder follow each other
     int folders = 0;
     std::int64_t size = 0; // of all files
     ScanEnd end = ScanEnd::Complete;

@@ -112,7 +112,7 @@ struct TFileImport::Run
 {
     struct File
     {
-        QString name;  // as it is now
+        QString name;  // of the converted or stored file, if there is one
         QString given; // as the user knows it
         DataItemOptions options = DataItemOption::OpenedFile;
         bool isStored = false;

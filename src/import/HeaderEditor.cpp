@@ -116,7 +116,7 @@ private:
     QFormLayout* m_form;
     TMomentField* m_moment;
     const QDateTime m_firstMoment;
-    std::map<DicomTag, std::function<QString()>> m_values; // of the fields
+    std::map<DicomTag, std::function<QString()>> m_values; // read what the fields hold
 };
 
 HeaderEditor::HeaderEditor(IDataItem& item, HeaderEditing editing)

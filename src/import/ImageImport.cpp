@@ -71,7 +71,7 @@ void StoreOne(TDatabaseImporter& importer, const std::shared_ptr<IDataItem>& ite
         return;
     GetDataContainer2().GetDataLoader().LoadNow(*replacement);
     Synchronize([&] {
-        if (!FindOpen(item)) { // whoever still knows it needn't store it again
+        if (!FindOpen(item)) { // whoever still holds the item needn't store it again
             item->SetOptions({});
             item->SetFileName(file);
             item->SetLoaded(true);
@@ -147,7 +147,7 @@ std::unique_ptr<IImageImporter> TImageImport::CreateImporter()
 void TImageImport::ReplaceByStored(const std::shared_ptr<IDataItem>& item, const QString& storedFile)
 {
     if (const auto replacement = MakeReplacement(item, storedFile))
-        GetDataContainer2().GetDataLoader().LoadNow(*replacement); // what is drawn next belongs to it
+        GetDataContainer2().GetDataLoader().LoadNow(*replacement); // so that later drawings belong to it
 }
 
 void TImageImport::Open(const QStringList& files, IViewerWindow& window, const OpenedFiles& onEnd)

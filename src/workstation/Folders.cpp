@@ -81,6 +81,6 @@ std::unique_ptr<QLockFile> EnterTemporaryFolder(const QString& folder)
         if (copies.lastModified() <= limit)
             QDir(copies.filePath()).removeRecursively();
     auto own = std::make_unique<QLockFile>(files.filePath(locks.arg(NewDicomUID())));
-    TryProgramLock(*own); // in a folder that can't be written there is nothing to keep
+    TryProgramLock(*own); // may fail: a folder that can't be written holds no files to protect
     return own;
 }

@@ -104,7 +104,7 @@ ScannerDriver ThalesScanner()
 ScannerDriver OrexScanner()
 {
     return {.type = 6,
-        .modality = "", // as the program wrote it
+        .modality = "", // the images bring their own
         .masks = kDicomFiles,
         .read = ReadOrex,
         .call = CallOrex,

@@ -63,7 +63,8 @@ struct ScannerDriver
     // The name of the message by which the program tells that images are there, as "WM_VARIAN". They are also
     // fetched when the program ends.
     const char* message = "";
-    ScannerMessage (*understand)(qint64 word, qint64 number) = nullptr; // null: the images are there
+    // Null: every message tells that images are there.
+    ScannerMessage (*understand)(qint64 word, qint64 number) = nullptr;
 
     // Finds the exposure of the newest image, which may lie in a backup. Called in a thread, before the
     // images are read.
@@ -73,7 +74,7 @@ struct ScannerDriver
     // Writes the patient, the study and all else that isn't known from the maker's file.
     void (*describe)(TDataset& image, const ScanOrder& order, const ScannerDriver& driver) = DescribeScan;
 
-    QStringList leftovers = {};    // as ".bmp": belong to an image too, and are deleted
+    QStringList leftovers = {};    // endings as ".bmp", of files beside an image that are deleted with it
     bool namesWorkstation = false; // as the software that made the image
 };
 

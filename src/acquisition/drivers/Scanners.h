@@ -4,7 +4,7 @@
 #include "acquisition/drivers/ScannerDriver.h"
 
 // TIFF
-ScannerDriver GenericScanner(); // any program that leaves them in a folder
+ScannerDriver GenericScanner(); // for any program that leaves images in a folder
 ScannerDriver MicrotecScanner();
 ScannerDriver DRConsoleScanner();
 ScannerDriver CrystalLTScanner();

@@ -43,7 +43,7 @@ enum class GDTField
     ExamDate, // "05032009"
     ExamTime, // "070809"
     ArchiveIDs,
-    FileFormat, // with FileContent, of each of the files
+    FileFormat, // FileFormat and FileContent are written for each file
     FileContent,
     FileReferences,
     Findings,
@@ -62,7 +62,7 @@ class TGDTRecord
 public:
     explicit TGDTRecord(const QString& type, const TGDTConfig& config);
 
-    QString Get(GDTField field) const; // the last line
+    QString Get(GDTField field) const; // the last one of several lines
     QStringList GetLines(GDTField field) const;
     void Set(GDTField field, const QString& value) { SetLines(field, {value}); }
     void SetLines(GDTField field, const QStringList& lines);

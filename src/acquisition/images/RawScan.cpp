@@ -17,7 +17,7 @@ ScannedImage ReadRawScan(const QString& fileName, const RawSize& size)
         throw EAbort(file.errorString());
     if (size.columns <= 0 || size.rows <= 0 || (size.isGuessed && file.size() > length + kTrailer))
         throw EAbort(QStringLiteral("Its size isn't known."));
-    if (file.size() >= length + length / size.rows) // another image was described
+    if (file.size() >= length + length / size.rows) // the size is that of another image
         throw EAbort(QStringLiteral("It holds more pixels than %1 x %2.").arg(size.columns).arg(size.rows));
     if (file.size() < length)
         throw EAbort(QStringLiteral("It holds fewer pixels than %1 x %2.").arg(size.columns).arg(size.rows));

@@ -58,7 +58,7 @@ private:
     QComboBox* m_studyList;
     QPointer<TPicIndex> m_index;
     std::optional<StudiesOfPatient> m_found;
-    int m_patientKey = -1;    // under which the window shows him. He may be called otherwise by now
+    int m_patientKey = -1;    // of the patient in the window, whose name may have been corrected since
     int m_currentStudy = -1;  // the study that was current when the list was filled
     bool m_hasTurned = false; // the user has turned to another study since the list was filled
     QString m_followed;       // the UID of the study that the user had turned to when one was chosen

@@ -170,7 +170,7 @@ ImportedScans ImportScans(
         exposure = driver.getExposure(order, newest, stop);
     ImportedScans scans{.problems = exposure.problems};
     std::vector<std::pair<QString, QString>> failed; // the file and the reason
-    QStringList firstPages;                          // files with further ones
+    QStringList firstPages;                          // files of which only the first page was taken
     for (const QString& file : found.files) {
         QString target;
         try {

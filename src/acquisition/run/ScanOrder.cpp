@@ -93,7 +93,7 @@ ScanOrder WithoutNamesakes(const ScanOrder& order)
 {
     try {
         TCorrection{.database = order.database}.PartNamesakes(order.patient, order.study.id);
-    } catch (const Exception& error) { // nobody waits for an X-ray because of that
+    } catch (const Exception& error) { // the X-ray is taken all the same
         LogWarning(QStringLiteral("Scan"), error.Message());
     }
     return AsStoredNow(order);

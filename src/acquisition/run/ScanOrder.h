@@ -32,7 +32,7 @@ struct ScanOrder
 {
     TDBPatient patient;
     TDBStudy study;
-    ImageDatabase database; // that holds them
+    ImageDatabase database; // the database of patient and study
     ScannerSetup scanner;
     int windowTag = 0; // of the window in which the images shall appear
     FoundImages found = FoundImages::NewestWanted;

@@ -91,7 +91,7 @@ void TScanRun::StartProgram(const ScannerCall& call)
     connect(m_program, &QProcess::finished, this, &TScanRun::End);
     connect(m_program, &QProcess::errorOccurred, this, [this, line](QProcess::ProcessError error) {
         if (error != QProcess::FailedToStart || std::exchange(m_isOver, true))
-            return; // the program ends by itself, or goes on
+            return; // after other errors the program ends by itself, or goes on
         TakeBackJob();
         Q_EMIT Failed(QStringLiteral("Cannot start program : ") + line);
     });

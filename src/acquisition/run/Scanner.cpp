@@ -233,7 +233,7 @@ bool TScanner::IsKnownFor(const ScanOrder& order) const
 void TScanner::ProgramEnded()
 {
     if (m_isAsking)
-        return; // the answer tells what becomes of its images
+        return; // the user's answer decides what becomes of the images
     if (!m_run->IsReleased())
         return FetchImages(true);
     const ScannerDriver& driver = m_run->GetDriver();

@@ -78,13 +78,13 @@ private:
     std::stop_source m_stop; // of the run
     // Tells other workstations, which may use the same folder, that images of a patient come there.
     std::shared_ptr<QLockFile> m_folderLock;
-    bool m_hasImages = false;        // for the patient of the run
-    int m_untold = 0;                // images of a program that it may tell of after its end, one by one
+    bool m_hasImages = false; // for the patient of the run
+    int m_untold = 0;         // fetched images of which a program may still tell after its end, one by one
     std::pair<QString, int> m_known; // the study that had the last images, by its database
     // The user is being asked whose the images in the folder are. Nothing is fetched before he answers,
     // whatever the program tells.
     bool m_isAsking = false;
-    bool m_isAnnounced = false; // since the question
+    bool m_isAnnounced = false; // images were announced while the user is being asked
     bool m_isTelling = false;
     int m_jobs = 0; // imports that run or wait
     TWorker<std::function<void()>> m_worker{

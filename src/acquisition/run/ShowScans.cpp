@@ -59,7 +59,7 @@ bool IsOpenAs(const PatientIdentity& shown, const ScanOrder& order)
 bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo)
 {
     if (order.study.id < 0)
-        return true; // a former run has left them, and the user has just agreed to open them
+        return true; // images of a former run, which the user has just agreed to open
     const PatientIdentity patient = order.patient.GetIdentity();
     const TPicIndex* const index = FindPicIndex(window);
     const int shown = index ? index->GetPatientKey() : -1;

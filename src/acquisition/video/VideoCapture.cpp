@@ -253,7 +253,7 @@ void TVideoCapture::Close()
 // Waits until the program has ended, as it may still be writing a film.
 void TVideoCapture::WaitForEnd(std::chrono::milliseconds patience)
 {
-    constexpr int kMorePatience = 4; // once the user has answered
+    constexpr int kMorePatience = 4; // times as long, once the user has chosen to wait
     const auto ask = [=, this, program = QPointer(m_program), written = CountWritten()] {
         if (!program || m_isEnding)
             return;
@@ -385,5 +385,5 @@ void TVideoCapture::TakeOverLeft()
                 folder->LeaveToUser();
                 TellOfFailure(file, error);
             }
-    LeaveUnsavedScans(); // to whoever asks the user about them
+    LeaveUnsavedScans(); // TScanner::BringBackUnsaved asks the user about them
 }

@@ -66,8 +66,8 @@ Q_SIGNALS:
 private:
     struct Request
     {
-        std::shared_ptr<TVideoFolder> folder; // for what comes in answer
-        bool isForOne = false;                // picture, with which it is done
+        std::shared_ptr<TVideoFolder> folder; // takes the files that come in answer
+        bool isForOne = false;                // a single picture completes the request
         bool isAnswered = false;
     };
 

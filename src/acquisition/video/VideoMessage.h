@@ -9,7 +9,7 @@ struct VideoMessage
 {
     static constexpr quint32 kShort = 0; // the command's name alone
     static constexpr quint32 kRecord = 2;
-    static constexpr quint32 kImageIsReady = 4; // both name a file
+    static constexpr quint32 kImageIsReady = 4; // this message and the next one name a file
     static constexpr quint32 kVideoIsReady = 5;
 
     quint32 kind = 0;

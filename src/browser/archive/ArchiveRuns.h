@@ -21,7 +21,7 @@ private:
     void Run(const std::stop_token& stop) const;
 
     std::unique_ptr<QTimer> m_timer;
-    QDateTime m_lastBegin; // of the hours in which it has run
+    QDateTime m_lastBegin; // start of the nightly hours in which it ran last
     std::stop_source m_stop;
     std::unique_ptr<TWorker<std::stop_token>> m_worker;
 };

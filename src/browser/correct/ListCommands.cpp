@@ -73,7 +73,7 @@ TListCommands::TListCommands(TDataSelector& list, TPicList& strip, IViewerWindow
     connect(&list, &TDataSelector::RowClicked, this, [this] {
         if (!MayEnterPatient())
             return;
-        m_isFollowed = true; // the images that were there before have gone
+        m_isFollowed = true; // images of other patients are no longer loaded
         m_rest.start();
     });
     connect(&list.GetRows(), &TStudyRows::Deleted, this, [] { Guarded(LeaveDeletedStudy); });

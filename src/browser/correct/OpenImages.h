@@ -41,10 +41,10 @@ private:
 
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;
-    QHash<int, QString> m_series;               // UIDs of all that are stored, by their keys
+    QHash<int, QString> m_series;               // UIDs of the stored series, by their database keys
     QSet<int> m_patients;                       // keys of the patients to whom the images belong
-    QStringList m_closed;                       // the UIDs of the images
+    QStringList m_closed;                       // UIDs of the closed images
     QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
-    QSet<QString> m_closedSeries;               // those that weren't complete yet
+    QSet<QString> m_closedSeries;               // UIDs of series that were still being loaded
     std::optional<TShownSeries> m_shown;
 };

@@ -41,7 +41,7 @@ TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
 struct PatientAlone
 {
     TDBPatient patient;
-    int uncheckedStudies; // may be of somebody else of his name
+    int uncheckedStudies; // studies that may belong to another patient of the same name
 };
 
 // What is written of him reaches nobody else of his name.

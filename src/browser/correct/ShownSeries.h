@@ -26,7 +26,7 @@ private:
     {
         QPointer<QWidget> window;
         QString series;
-        QString image; // the first that is shown
+        QString image; // UID of the first image that is shown
         bool isActive;
     };
 

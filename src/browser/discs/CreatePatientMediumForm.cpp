@@ -306,7 +306,7 @@ void TCreatePatientMediumForm::Create()
     }
     if (!disc.folder)
         return;
-    for (const ImagedPatient& patient : disc.patients.all) // he has agreed to these
+    for (const ImagedPatient& patient : disc.patients.all) // the user isn't asked about these again
         JoinPatient(m_patients, patient);
     TPatientCDBurnThread::Instance().Start(std::move(disc), settings);
     if (m_clears->isChecked())

@@ -12,7 +12,7 @@ class TPatientCDConfirmForm : public QDialog
 public:
     enum class CopyMode
     {
-        All, // that are loaded of the patient, documents too
+        All, // images and documents of the patient that are loaded
         Focused,
         Selected
     };

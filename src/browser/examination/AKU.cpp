@@ -47,9 +47,9 @@ constexpr int kPictureSize = 512;
 constexpr int kQuality = 95;
 constexpr int kMostPictures = 20; // of a report
 
-const QString kResultFile = QStringLiteral("AKU/AkuResult.ini"); // of all workstations with this data folder
+const QString kResultFile = QStringLiteral("AKU/AkuResult.ini"); // shared with the other workstations
 const QString kLockFile = QStringLiteral("AKU/AkuResult.lock");
-const QString kNoteFile = QStringLiteral("AKU/AkuResult.image"); // of which image the result will tell
+const QString kNoteFile = QStringLiteral("AKU/AkuResult.image"); // names the image of the awaited result
 const QString kTemplateFile = QStringLiteral("AKU/AkuTemplate.doc");
 
 void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
@@ -84,7 +84,7 @@ QString MakeStartCode()
 struct ExaminedImage
 {
     QString databaseFile;
-    int id = -1; // of its row
+    int id = -1; // of the image's row in the database
     QString sopInstanceUID;
 };
 
@@ -172,7 +172,7 @@ public:
 private:
     const ExaminedImage m_image;
     const QString m_picture;
-    const std::unique_ptr<TLentLock> m_lock; // until the findings are stored
+    const std::unique_ptr<TLentLock> m_lock; // held until the findings are stored
     // The workstation stays until the findings are stored.
     std::unique_ptr<TOpenReport> m_counted = std::make_unique<TOpenReport>();
     QProcess m_program;
@@ -219,7 +219,7 @@ QString ReadBreed(int patientID, const QString& databaseFile)
 
 void DescribePatient(ExaminationReport& report, const TDBPatient& patient, const QString& databaseFile)
 {
-    const TDICOMPersonName name(patient.patientName); // the owner's, and then the horse's
+    const TDICOMPersonName name(patient.patientName); // family name of the owner, given name of the horse
     report.title =
         QStringList{name.familyName, name.givenName, patient.patientID}.join(QStringLiteral(" / "));
     report.texts.insert({{QStringLiteral("AkuDatum"), DateToDisplayText(QDate::currentDate())},
@@ -279,7 +279,7 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
     ExportJpeg(view, picture);
     WriteNote(examined);
     examination->Start(program);
-    examination.release(); // until the program ends
+    examination.release(); // deletes itself when the program has ended
 }
 
 void ResumeExamination()

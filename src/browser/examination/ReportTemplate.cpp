@@ -9,7 +9,7 @@ namespace {
 
 const QLatin1String kPicturesBookmark("AkuBild");
 const QLatin1String kTitleBookmark("AkuTitel");
-const QLatin1String kNewPage("AkuNewPage"); // the style of a paragraph
+const QLatin1String kNewPage("AkuNewPage"); // the style of a paragraph that begins a page
 const QLatin1String kPictureSize("8cm");    // two of them fill a page, with their texts
 
 // Copies the document, and writes behind its bookmarks.
@@ -43,7 +43,7 @@ private:
     QXmlStreamReader m_in;
     QXmlStreamWriter m_out;
     int m_depth = 0;
-    int m_bodyDepth = -1; // of the paragraphs of the text itself
+    int m_bodyDepth = -1; // how deep the paragraphs of the text itself lie
     QString m_bookmark;   // the one whose element is open
     QString m_replaced;   // the bookmark whose old text is left out
     bool m_isPlaceOfPictures = false;

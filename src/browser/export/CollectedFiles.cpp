@@ -161,7 +161,8 @@ TImageCallback TCollectedFiles::GetCollector(bool areTemporary)
     return [areTemporary, keeper = m_keeper, list = QPointer(this)](const QString& fileName,
                const QString& sopClassUID, const QString& sopInstanceUID, const QString& transferSyntaxUID) {
         const ImageToExport image{keeper->Secure(fileName, sopInstanceUID, areTemporary), sopInstanceUID};
-        RunInMainThread([list, image, sopClassUID, transferSyntaxUID, keeper] { // the copy stays until then
+        // The keeper stays alive until the image is listed, and with it the copy.
+        RunInMainThread([list, image, sopClassUID, transferSyntaxUID, keeper] {
             if (list)
                 list->Add(image, sopClassUID, transferSyntaxUID);
         });
@@ -219,7 +220,7 @@ bool TCollectedFiles::TakeLater()
     });
     m_known.unite(known);
     if (hasCome) {
-        ServeSynchronizedCalls(); // the last ones may not be listed yet
+        ServeSynchronizedCalls(); // the last images may not be listed yet
         RetrieveEnded(true, MoveTarget::Callback);
     }
     return hasCome;
@@ -250,7 +251,7 @@ void TCollectedFiles::Remove(const std::vector<ImageToExport>& images)
 
 void TCollectedFiles::Drop(const QSet<QString>& fileNames)
 {
-    const QStringList missing = m_missing; // of a retrieve that is under way
+    const QStringList missing = m_missing; // files that a running retrieve lacks, told when it ends
     const auto former = std::exchange(m_files, TStoreImages());
     for (int i = 0; i < former.GetCount(); ++i) {
         const TStoreItem& item = former.Items()[i];

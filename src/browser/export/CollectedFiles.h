@@ -57,7 +57,7 @@ private:
     TStoreImages m_files;
     std::vector<ImagedPatient> m_patients;
     std::vector<OpenedStudy> m_studies;
-    QSet<QString> m_known; // UIDs of their images
+    QSet<QString> m_known; // UIDs of the images of these studies
     QStringList m_missing;
     std::int64_t m_size = 0;
     std::int64_t m_sizeOfOthers = 0;

@@ -6,7 +6,7 @@
 struct DoubleImages
 {
     QStringList copies; // files whose image another file has as well
-    QStringList others; // files with the number of a former image, and another picture or patient
+    QStringList others; // files with the UID of an earlier file's image, but another picture or patient
 };
 
 // Reads the files of images that are listed twice: not for the main thread.

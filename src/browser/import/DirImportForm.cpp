@@ -141,7 +141,7 @@ QLayout* TDirImportForm::MakeTarget()
     m_toDatabase->setChecked(true);
     m_stations = new QComboBox(m_inputs);
     m_stations->addItems(GetStationList(QStringLiteral("ALL")));
-    m_stations->setPlaceholderText(Text(text::NoStationsHint)); // while there are none
+    m_stations->setPlaceholderText(Text(text::NoStationsHint));
     m_stations->setEnabled(false);
     m_writesLog = new QCheckBox(Text(text::WriteALogFile), m_inputs);
     connect(m_toStation, &QRadioButton::toggled, m_stations, &QWidget::setEnabled);

@@ -25,7 +25,8 @@ public:
     void reject() override;
 
 protected:
-    bool eventFilter(QObject* watched, QEvent* event) override; // of the windows whose end is this one's, too
+    // Asks before another window closes that would take this one along.
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     QLayout* MakeSource();

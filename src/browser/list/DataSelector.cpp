@@ -197,7 +197,7 @@ void TDataSelector::MakeList()
         [this](const QModelIndex& row) { Guarded([&] { m_rows->FindChildren(row); }); });
     connect(m_tree, &QTreeView::collapsed, this, &TDataSelector::RowFolded);
     connect(m_tree, &QTreeView::doubleClicked, this, [this](const QModelIndex& row) {
-        const auto selected = GetSelected(); // another row, when the click took this one out
+        const auto selected = GetSelected(); // not the clicked row when the click has deselected it
         if (m_rows->GetLayout().options.testFlag(dsLoadOnDblClick) && selected.size() == 1
             && selected[0].row == m_rows->GetRow(row))
             MoveSelected();

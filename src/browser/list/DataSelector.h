@@ -17,7 +17,7 @@ class TRowTree;
 // The number of a browser, by which its columns are stored.
 enum class BrowserID
 {
-    None = -1, // not stored
+    None = -1, // its columns aren't stored
     Database = 0,
     Nodes = 1,
     Directory = 2
@@ -129,7 +129,7 @@ private:
     QLabel* m_message; // shown in place of rows
 
     QString m_lastProblem;
-    TQueryItems m_remembered; // what names the top row that was selected last
+    TQueryItems m_remembered; // the key values of the top row that was selected last
     MoveTarget m_usualTarget = MoveTarget::Viewer;
     bool m_selectsAfterQuery = false;
     bool m_isPicked = false;

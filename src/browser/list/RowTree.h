@@ -39,5 +39,5 @@ private:
         int top;
     };
     std::optional<KeptRow> m_kept;
-    QElapsedTimer m_sinceMoved; // since rows moved nevertheless, in a list that is too short to be scrolled
+    QElapsedTimer m_sinceMoved; // since rows left their places, in a list that is too short to be scrolled
 };

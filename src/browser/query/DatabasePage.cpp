@@ -197,6 +197,6 @@ void TDatabasePage::ShowOutcome()
                           Qt::CaseInsensitive);
     else if (isEmpty && searched && MakeConditions(*searched, SearchTarget::Database).empty())
         outcome = Text(text::NoImagesYet);            // this text tells where images come from
-    if (std::exchange(m_outcome, outcome) != outcome) // else the user may read something else there
+    if (std::exchange(m_outcome, outcome) != outcome) // an old outcome mustn't replace a newer status text
         Q_EMIT StatusChanged(outcome);
 }

@@ -35,7 +35,7 @@ private:
 
     TListCommands* m_commands;
     QComboBox* m_databases;
-    QTimer m_others; // no other workstation tells what it has changed
+    QTimer m_others; // looks for changes of other workstations, which don't tell of them
     TThrottle m_refresh;
     QString m_outcome; // of the last search
     Subscription m_subscription;

@@ -29,7 +29,8 @@ QStringList FindDiscs()
     const QString own = QDir::cleanPath(GetApplication()->GetMainDir());
     for (const QString& folder : {own, QFileInfo(own).path()})
         if (HasDirectory(folder)) {
-            folders << QFileInfo(folder + QStringLiteral("/DICOMDIR")).canonicalPath(); // it may be a link
+            // The DICOMDIR may be a link: the disc is where the file itself lies.
+            folders << QFileInfo(folder + QStringLiteral("/DICOMDIR")).canonicalPath();
             break;
         }
     folders << PatientListConfig().DicomDirPaths.Get();

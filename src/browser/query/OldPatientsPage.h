@@ -14,7 +14,7 @@ class QTreeWidget;
 struct OldListRequest
 {
     bool hasStudies = false; // one row a study, else one a patient
-    int filter = 0;          // places in the lists of choices
+    int filter = 0;          // filter and ordering are places in the lists of choices
     int ordering = 0;
     QString name = {}; // the beginning of the patient's name
 };
@@ -55,6 +55,6 @@ private:
     QTreeWidget* m_list;
     QLabel* m_state;
     QTimer m_typing;
-    int m_searches = 0; // answers to earlier ones don't count
+    int m_searches = 0; // counts the searches: only the answer to the last one is shown
     TSourceThreads m_threads;
 };

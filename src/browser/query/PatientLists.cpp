@@ -25,7 +25,8 @@ TQueryDlgForm& TPatientLists::ListOf(IViewerWindow& window)
 void TPatientLists::Toggle(IViewerWindow& window)
 {
     TQueryDlgForm& list = ListOf(window);
-    const bool isInSight = list.parent() && list.isVisible() && !list.isMinimized(); // others may lie behind
+    // A list without a parent may lie behind the viewer.
+    const bool isInSight = list.parent() && list.isVisible() && !list.isMinimized();
     if (isInSight)
         list.hide();
     else

@@ -86,7 +86,7 @@ TQueryDlgForm::TQueryDlgForm(IViewerWindow& window, QWidget* parent)
 
 TQueryDlgForm::~TQueryDlgForm()
 {
-    ViewerInternalConfig().SaveToDefaultFile(); // the heights of the strips
+    ViewerInternalConfig().SaveToDefaultFile(); // keeps the heights of the thumbnail strips
 }
 
 QWidget* TQueryDlgForm::MakeTop()
@@ -207,7 +207,7 @@ void TQueryDlgForm::ShowDisc()
 {
     if (&GetPage() == m_disc)
         m_disc->Open();
-    m_tabs->setCurrentIndex(m_stack->indexOf(m_disc)); // before the window opens: the database isn't searched
+    m_tabs->setCurrentIndex(m_stack->indexOf(m_disc)); // else the window would open with a database search
     BringToFront();
     m_disc->FocusList();
 }

@@ -45,7 +45,7 @@ private:
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
     void ApplySettings();
 
-    TQueryPage& GetPage() const; // that is shown
+    TQueryPage& GetPage() const; // the page that is shown
     void TurnTo(int index);
     void ShowFields(FieldSet set);
     void ShowStatus(const QString& text);

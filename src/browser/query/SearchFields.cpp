@@ -100,7 +100,7 @@ QComboBox* TSearchFields::AddChoice(QGridLayout& grid, int row, int column, text
     auto* choice = new QComboBox;
     auto* label = new QLabel(Text(caption));
     label->setBuddy(choice);
-    choice->setMinimumContentsLength(3); // large texts need the room; else they share what there is
+    choice->setMinimumContentsLength(3); // leaves room for large fonts; the layout widens the fields
     choice->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     AddField(grid, row, column, label, choice);
     return choice;

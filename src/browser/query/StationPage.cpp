@@ -75,7 +75,7 @@ void TStationPage::Update()
 
 bool TStationPage::Prepare()
 {
-    OpenStation(); // its address may be another one by now
+    OpenStation(); // the station's address may have been changed
     return m_node.has_value();
 }
 
@@ -113,7 +113,7 @@ void TStationPage::OpenStation()
         node = {DicomserviceConfig().ServerAeTitle, station->aeTitle, station->hostname,
             static_cast<std::uint16_t>(station->port)};
     if (m_node == node)
-        return; // what was found there stays
+        return; // the same station as before: the rows found there stay
     m_node = node;
     ForgetSearch();
     GetList().SetSource(node ? std::make_shared<TDicomQRSource>(*node) : nullptr);

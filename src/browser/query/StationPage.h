@@ -23,5 +23,5 @@ private:
 
     QComboBox* m_groups;
     QComboBox* m_stations;
-    std::optional<DicomNode> m_node; // that is searched
+    std::optional<DicomNode> m_node; // the station that is searched
 };

@@ -141,7 +141,7 @@ void TStudyPage::RetrieveEnded(bool isComplete)
 {
     m_lacksImages |= !isComplete;
     if (m_list->GetRows().IsRetrieving())
-        return; // the list tells what goes wrong with the others
+        return; // decided when the last retrieve has ended
     if (!std::exchange(m_lacksImages, false))
         Q_EMIT Retrieved();
 }

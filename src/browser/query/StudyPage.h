@@ -65,6 +65,6 @@ private:
     std::vector<std::pair<QToolButton*, SeriesNeeded>> m_needs;
     QCheckBox* m_closesLoaded;
     QPushButton* m_retrieve;
-    bool m_lacksImages = false; // after one of several retrieves that run at once
+    bool m_lacksImages = false; // one of the retrieves that run at once was incomplete
     ConfigValue<int>& m_stripHeight;
 };

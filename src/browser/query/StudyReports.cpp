@@ -203,7 +203,7 @@ QString TStudyReports::Locate(const QString& report) const
         return QFileInfo(file).isFile() ? file : QString();
     }
     const QString file = TMediumFiles(m_disc).Find(QString(path).replace(u'/', u'\\'));
-    const QString target = QFileInfo(file).canonicalFilePath(); // the disc may know links
+    const QString target = QFileInfo(file).canonicalFilePath(); // a link may lead away from the disc
     const bool isOnDisc = target.startsWith(QDir(m_disc).canonicalPath() + u'/');
     return isOnDisc && !IsExecutableContent(file) ? file : QString();
 }

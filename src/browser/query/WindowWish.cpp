@@ -131,7 +131,7 @@ void TWindowWish::Gather(const TStudyTree& studies)
 void TWindowWish::ShowEmpty(const TImageKeys& study)
 {
     if (!IsAlive() || !m_wish->GetShowWhenLoaded())
-        return; // he has turned to something else
+        return; // the user has turned to something else
     RequireService<IViewerWindows>("IViewerWindows")->SetLoadingWindow(m_window.GetWindowTag());
     ShowAsCurrent(study, m_wish.get());
 }
@@ -154,7 +154,7 @@ void TWindowWish::Open(const TStudyTree& studies)
         return;
     m_isOnScreen = true;
     m_wish->SetOnFirstImage({});      // the studies bring a layout of their own
-    GetLoadActions().Remove(m_wish);  // the requests for its series take its place
+    GetLoadActions().Remove(m_wish);  // requests for the single series take its place
     m_wish->SetShowWhenLoaded(false); // the first image of the series shows the window
     if (hasTurned) {
         LoadStudies(studies, {.onlyFreeAreas = true, .windowTag = window, .wish = m_wish});

@@ -29,11 +29,11 @@ private:
     void Open(const TStudyTree& studies);
 
     IViewerWindow& m_window;
-    const QPointer<QWidget> m_widget; // of the window
+    const QPointer<QWidget> m_widget; // null once the window is deleted
     const QPointer<QWidget> m_list;
     const bool m_closesLoaded;
-    const std::shared_ptr<TLoadAction> m_wish; // waits among the requests since the user asked
-    bool m_mayCloseLoaded = false;             // the user was asked
+    const std::shared_ptr<TLoadAction> m_wish; // holds a place among the load requests for those to come
+    bool m_mayCloseLoaded = false;             // settled once, so that the user isn't asked again
     bool m_isOnScreen = false;
     bool m_hasEnded = false;
     TStudyTree m_gathered;

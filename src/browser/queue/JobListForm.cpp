@@ -37,7 +37,7 @@ std::vector<JobImage> ImagesOf(const TStoreImages& list)
 struct Outcome
 {
     bool isSent = false;
-    QString message = {}; // why not, or what stayed here
+    QString message = {}; // why it wasn't sent, or which images stayed here
 };
 
 Outcome SendList(const TStoreImages& list, const JobProtocol& protocol, const QString& anonymizerKey,

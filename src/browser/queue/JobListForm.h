@@ -53,5 +53,5 @@ private:
     std::map<int, Job> m_jobs; // not sent yet, by their numbers
     int m_lastNumber = 0;
     int m_running = 0;
-    TSourceThreads m_threads; // last: ends first
+    TSourceThreads m_threads; // stands last, so that its threads end first
 };

@@ -90,7 +90,7 @@ QLayout* TSendConfirmDialog::MakeFields()
 {
     m_group = MakeChoice({});
     m_station = MakeChoice({});
-    m_station->setPlaceholderText(Text(text::NoStationsHint)); // while there are none
+    m_station->setPlaceholderText(Text(text::NoStationsHint));
     m_priority = MakeChoice({Text(text::Low), Text(text::Medium), Text(text::High)});
     m_priority->setCurrentIndex(1);
     m_compressionLabel = new QLabel(Text(text::Compression));
@@ -248,6 +248,7 @@ bool TSendConfirmDialog::SendSelectedOnly() const
 DicomExportOptions TSendConfirmDialog::GetExportOptions() const
 {
     DicomExportOptions options = ExportProfiles().DicomPairA.Selected().options;
-    options.includeMeasurementsOverlay = options.includeStandardFilter; // they are part of what is displayed
+    // Measurements are part of what is displayed.
+    options.includeMeasurementsOverlay = options.includeStandardFilter;
     return options;
 }

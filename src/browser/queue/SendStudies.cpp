@@ -73,7 +73,7 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
 struct PicturesNow
 {
     QStringList sopClasses;
-    int last = 0; // row of the newest one
+    int last = 0; // database row of the newest picture
 };
 
 PicturesNow FindPictures(const TImageKeys& images, const IConnection& connection)
@@ -108,7 +108,7 @@ std::shared_ptr<IUnfinishedWork> UnfinishedSending()
 // The user may change to another database while the dialog is open.
 void SendStudies(const std::vector<TImageKeys>& rows, QWidget* parent)
 {
-    if (rows.empty() || !WaitForImport(parent)) // else some would be missing
+    if (rows.empty() || !WaitForImport(parent)) // images that are still being imported would be missing
         return;
     const ImageDatabase database = GetCurrentDatabase();
     TBusyThread thread; // others may keep the database busy
@@ -128,7 +128,7 @@ void SendStudies(const std::vector<TImageKeys>& rows, QWidget* parent)
         return;
     Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
     QStringList classes;
-    std::vector<int> lastChecked(selection.size()); // more may arrive while the user is asked, and later
+    std::vector<int> lastChecked(selection.size()); // more images may arrive while the user is asked
     if (choice.protocol.anonymize)
         thread.Run([&] {
             for (std::size_t i = 0; i < selection.size(); ++i) {

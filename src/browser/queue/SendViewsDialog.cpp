@@ -51,7 +51,7 @@ TSendViewsDialog::TSendViewsDialog(
     layout->setContentsMargins(16, 16, 16, 16);
     layout->addWidget(m_progress);
     auto* cancel = new QPushButton(Text(text::CancelQuestion), this);
-    cancel->setAutoDefault(false); // an Enter that was meant for the question before
+    cancel->setAutoDefault(false); // an Enter that was meant for the question before must not cancel
     layout->addWidget(cancel, 0, Qt::AlignRight);
     connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
     layout->setSizeConstraint(QLayout::SetFixedSize);

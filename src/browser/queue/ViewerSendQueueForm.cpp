@@ -116,7 +116,8 @@ void TViewerSendQueueForm::Show(Answer& answer)
     m_jobs = std::move(answer.jobs);
     m_last = answer.last;
     m_waiting.RemoveIf([this](const JobListRow& row) { return !m_jobs.contains(row.id); });
-    m_sent.RemoveIf([this](const JobListRow& row) { return m_jobs.contains(row.id); }); // more images came
+    // A job that was sent waits again when more images came for it.
+    m_sent.RemoveIf([this](const JobListRow& row) { return m_jobs.contains(row.id); });
     m_waiting.Show(answer.waiting);
     m_sent.Show(answer.finished);
     SelectSomething();

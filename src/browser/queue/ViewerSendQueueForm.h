@@ -38,9 +38,9 @@ private:
     void ChangeSelected(bool (*change)(const TSendJob& job));
 
     std::map<int, TSendJob> m_jobs; // those that wait, by their ids
-    QString m_database;             // which they are in
+    QString m_database;             // the database of these jobs
     int m_last = 0;                 // the highest id that is shown
     bool m_isReading = false;
     QTimer m_timer;
-    TSourceThreads m_threads; // last: ends first
+    TSourceThreads m_threads; // stands last, so that its threads end first
 };

@@ -24,7 +24,7 @@ void AddToOpenStudy(const TUIDSet& report)
             .thumbnailFileName = report.smallPicPath,
             .options = DataItemOption::NoHangingProtocol,
             .loaded = true});
-    else if (!TOpenImages(SelectByKeys(report, ImageLevel::Study)).IsEmpty()) // they show the former name
+    else if (!TOpenImages(SelectByKeys(report, ImageLevel::Study)).IsEmpty()) // open images show an old name
         ShowMessage(
             Text(text::ReportOfCorrectedPatient).arg(PersonNameToDisplayText(report.GetPatientName())));
 }

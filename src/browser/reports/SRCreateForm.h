@@ -81,7 +81,7 @@ private:
     std::optional<TOpenReport> m_begun;
     bool m_isStoring = false;
     bool m_isFollowing = false; // the names of patient and study are being read
-    QTimer m_follow;            // other workstations don't tell what they correct
+    QTimer m_follow;            // looks for corrections, of which other workstations don't tell
     Subscription m_changes;
     Subscription m_thumbnails;
 

@@ -9,12 +9,12 @@
 
 struct ReportTitle
 {
-    const char* code; // of LOINC
+    const char* code; // stands for the title in a stored report
     const char* meaning;
     const char* modalities = ""; // whose images usually get it
 };
 std::span<const ReportTitle> ReportTitles();
-int UsualTitle(const QString& modality); // its place among them
+int UsualTitle(const QString& modality); // its place among the titles
 
 struct ReportedImage
 {
@@ -26,7 +26,7 @@ struct ReportedImage
 
 struct TextReport
 {
-    int title = 0; // among the titles
+    int title = 0; // its place in ReportTitles
     bool isComplete = false;
     QString verifiedBy = {}; // empty: nobody has verified it
     QString organization = {};

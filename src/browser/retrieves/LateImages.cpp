@@ -171,7 +171,7 @@ void TLateImages::Follow(const TStudyTree& loaded, ImageLevel level)
         std::erase_if(m_followed, [&](const Followed& former) { return IsSameStudy(former, group); });
         m_followed.push_back(std::move(group));
     }
-    ImagesChanged(); // some may have come since the tree was read
+    ImagesChanged(); // images may have come since the tree was read
 }
 
 std::vector<OpenedStudy> TLateImages::GetOpened(const ImagedPatient& patient) const
@@ -194,13 +194,13 @@ void TLateImages::Look()
     if (m_followed.empty() && studies.empty())
         return;
     if (m_isLooking)
-        return ImagesChanged(); // after this look
+        return ImagesChanged(); // looks again after the look that is under way
     m_threads.Start(QStringLiteral("LateImages"),
         [self = weak_from_this(), followed = m_followed, studies](const std::stop_token& stop) {
             std::vector<CorrectedImage> corrected;
             std::vector<Found> found;
             try {
-                corrected = FindCorrections(studies, stop); // first: later images come with the new names
+                corrected = FindCorrections(studies, stop); // first, as late images bear the corrected names
                 for (const Followed& each : followed)
                     found.push_back(FindLater(each));
             } catch (const std::exception& error) { // the next look may do better
@@ -238,14 +238,14 @@ bool TLateImages::Take(Followed& followed, const Found& found)
     if (found.later.empty())
         followed.known = found.rows;
     const OpenStudy open = FindOpen(followed);
-    if (open.series.isEmpty()) // its first images may be on their way
+    if (open.series.isEmpty()) // the study's first images may be on their way
         return std::chrono::steady_clock::now() - followed.begin < kLongestOpening;
     std::vector<LoadItem> items;
     for (const auto& [record, path] : found.later) {
         const TDicomIdfrs identifiers = TDicomIdfrs::CreateForInstance(record.patientID, record.patientName,
             record.studyInstanceUID, record.seriesInstanceUID, record.sopInstanceUID);
         if (GetLoadActions().FindForIdentifiers(KeysOf(identifiers), true)) {
-            ImagesChanged(); // those before it are still being loaded
+            ImagesChanged(); // looks again later: a pending request may bring the image
             return true;
         }
         const bool wasClosed = followed.series.contains(record.seriesInstanceUID)

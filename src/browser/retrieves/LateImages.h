@@ -20,8 +20,8 @@ void FollowLateImages(const TStudyTree& loaded, ImageLevel level);
 struct OpenedStudy
 {
     ImageDatabase database;
-    TImageKeys keys;      // as they were then
-    int row = -1;         // that the study had then
+    TImageKeys keys;      // as they were when it was opened
+    int row = -1;         // the study's row in the database at that time
     QSet<QString> series; // UIDs
 };
 // Selects all of its images, whether they can be shown here or not, and those that come later: also when it

@@ -88,7 +88,7 @@ std::vector<CorrectedImage> FindCorrections(
     IDataItem& sample = *study.stored.front()->GetDataItem();
     if (!FindRewritten(sample))
         return corrected;                                      // all images of a study are corrected, or none
-    TFileExchange::UndoBeforeReading(DatabaseOf(sample).file); // somebody may still be at it
+    TFileExchange::UndoBeforeReading(DatabaseOf(sample).file); // waits for a correction that is under way
     for (const auto& image : study.stored) {
         if (stop.stop_requested())
             return {};
@@ -171,7 +171,7 @@ std::vector<CorrectedImage> FindCorrections(
 {
     std::vector<CorrectedImage> corrected;
     const auto container =
-        RequireService<IDataContainer2>("IDataContainer2"); // the program may end meanwhile
+        RequireService<IDataContainer2>("IDataContainer2"); // held, as the program may end meanwhile
     for (const StudyOnDisplay& study : studies)
         try {
             std::ranges::move(

@@ -72,7 +72,7 @@ void TRetrieveStrip::ShowProgress()
     for (const Line& line : m_lines) {
         line.text->setText(line.retrieve->GetProgressText());
         const int percent = line.retrieve->GetPercent();
-        line.progress->setRange(0, percent > 0 ? 100 : 0); // moves until the first image comes
+        line.progress->setRange(0, percent > 0 ? 100 : 0); // the bar just moves until the first image comes
         line.progress->setValue(percent);
     }
 }

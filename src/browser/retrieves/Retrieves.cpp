@@ -143,7 +143,7 @@ void TRetrieve::Set(std::size_t row, const Row& news)
 {
     const std::lock_guard lock(m_mutex);
     if (m_hasEnded)
-        return; // its thread may still run
+        return; // the thread of an ended retrieve may still run
     m_rows[row] = news;
     if (m_progress)
         m_progress->SetPercent(Percent(m_rows));

@@ -68,7 +68,7 @@ private:
     std::optional<TProgress> m_progress;
     std::stop_source m_stop = std::stop_source(std::nostopstate);
     std::vector<std::stop_source> m_rowStops; // of rows whose images the user has deleted
-    std::unique_ptr<TRetrieveNote> m_note;    // of a lasting one
+    std::unique_ptr<TRetrieveNote> m_note;    // only a lasting retrieve has one
 };
 
 using RetrievePtr = std::shared_ptr<TRetrieve>;

@@ -31,7 +31,7 @@ struct TQuerySet
     std::shared_ptr<const TJPEGList> thumbnails; // thumbnails of the series below
 
     bool isLeaf = false;    // nothing lies below
-    bool isEntered = false; // by the user, since the search
+    bool isEntered = false; // the user has added the row since the search
     FindState findState = FindState::None;
     TMoveState moveState = msNone;
     MoveCounts counts; // as last reported

@@ -63,7 +63,7 @@ struct TStudyRows::Search
     TQueryItems columns;
     RowOrder order;
     bool areLeaves;
-    bool isRefresh; // its rows wait until all have come
+    bool isRefresh; // the listed rows stay until all new ones have come
     std::vector<std::unique_ptr<TQuerySet>> rows = {};
     std::shared_ptr<Answers> answers = std::make_shared<Answers>();
     std::stop_source stop = std::stop_source(std::nostopstate);

@@ -71,7 +71,7 @@ public:
     int GetTopRowCount() const { return static_cast<int>(m_root->children.size()); }
     bool HasMoreRows() const { return m_hasMoreRows; } // than the source may bring
     bool IsSearching() const { return !m_searches.empty(); }
-    bool IsAwaited() const;                                    // the user has asked for what is searched
+    bool IsAwaited() const; // whether a search runs that the user has asked for
     bool IsRetrieving() const { return !m_retrieves.empty(); } // for this list, whatever it shows now
 
     TQuerySet* GetRow(const QModelIndex& index) const; // the root for an invalid one

@@ -88,7 +88,7 @@ QLayout* TAutoRoutingRuleForm::MakeTemplates()
         m_conditions->addItem(ToText(Describe({Condition{&kind}})));
     for (const ActionKind& kind : ActionKinds()) {
         if (kind.parameters.empty())
-            continue; // for whoever tests rules in the file
+            continue; // an action for tests, which is written into the file of rules by hand
         RoutingAction action{QLatin1String(kind.type), {}};
         for (const ActionParameter& parameter : kind.parameters)
             action.Set(parameter.name, QLatin1String(parameter.value));

@@ -37,7 +37,7 @@ struct RulePlace
 struct RuleText
 {
     QString html;
-    std::vector<RulePlace> links; // they are named by their numbers
+    std::vector<RulePlace> links; // the HTML names each link by its number here
 };
 
 enum class RuleLinks

@@ -212,7 +212,7 @@ bool TRuleValueDialog::EditAddress(RoutingAction& action, QWidget* parent)
     auto* host = MakeLine(address.host, 253);
     auto* port = new QSpinBox;
     port->setRange(0, 65535);
-    port->setSpecialValueText(QStringLiteral(" ")); // none is given
+    port->setSpecialValueText(QStringLiteral(" ")); // shown when no port is given
     port->setValue(stored.isEmpty() ? kDicomPort : address.port);
 
     const auto fill = [&](const QString& name) {

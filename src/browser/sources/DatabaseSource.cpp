@@ -117,7 +117,7 @@ QString DescribeRows(const std::vector<MoveRequest>& rows)
             line += (isOne ? QStringLiteral("\n") : QStringLiteral(": "))
                 + DescribeRow(LevelOfRow(row.viewKind, row.depth), keys)
                       .join(isOne ? QStringLiteral("\n") : QStringLiteral(", "));
-        } catch (const EAbort&) { // it is gone already
+        } catch (const EAbort&) { // the row is gone already
         }
         lines << line;
     }

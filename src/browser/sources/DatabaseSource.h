@@ -9,7 +9,7 @@ class TDicomDBSource : public TDicomSource
 public:
     TDicomDBSource();
 
-    int GetRowLimit() const override; // the database has its own
+    int GetRowLimit() const override; // none: the database limits its answers itself
     FindResult Find(
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) override;
     void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,

@@ -317,7 +317,7 @@ void TDicomDirSource::Move(
     if (counts.failed > 0) {
         if (!AskOkCancel(Text(text::FilesNotAccessible)))
             throw EMoveCancelled(QStringLiteral("Files of a disc are missing."));
-        RequireDisc(*directory); // the user had time to change it
+        RequireDisc(*directory); // the user had time to change the disc
     }
     if (stop.stop_requested())
         return;

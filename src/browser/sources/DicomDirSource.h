@@ -49,6 +49,6 @@ private:
     // The rows of a retrieve follow each other at once: the disc isn't read again for each.
     std::mutex m_mediumMutex;
     TMediumFiles m_medium;
-    QString m_mediumHash; // of its directory
+    QString m_mediumHash; // of the directory for which the medium was read
     std::chrono::steady_clock::time_point m_mediumUse;
 };

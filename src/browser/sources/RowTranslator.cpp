@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr std::uint16_t kBrowserGroup = 0x7777; // columns that nobody else knows
+constexpr std::uint16_t kBrowserGroup = 0x7777; // columns that only this program knows
 
 // What every request of a level asks for, with the values that the rows above have.
 constexpr DicomTag kPatientKeys[] = {tag::PatientName, tag::PatientID};
@@ -54,7 +54,8 @@ void AddColumn(TDataset& dataset, const TQueryItem& column, const RequestRules& 
     if (TagGroup(column.tag) == kBrowserGroup || (IsPrivate(column.tag) && !rules.takesPrivate))
         return;
     if (IsTextVR(column.vr)) {
-        const bool isUnknown = rules.isNode && column.value == kWithoutValue; // the answers tell
+        // A node can't be asked for rows without a value: its answers are sorted out later.
+        const bool isUnknown = rules.isNode && column.value == kWithoutValue;
         dataset.Put(TElement::CreateFromString(
             column.tag, isUnknown ? QString() : column.value.trimmed(), column.vr));
     } else if (IsNumber(column.vr) && (rules.isNode || IsPrivate(column.tag))) {
@@ -125,7 +126,7 @@ QString ReadValue(const TDataset& answer, const TQueryItem& column)
     const TElement* element = answer.Find(column.tag);
     if (!element || element->GetSequence())
         return {};
-    if (IsFilenameColumn(column.tag)) // any number of them
+    if (IsFilenameColumn(column.tag)) // the element may hold several names
         return IsTextVR(element->GetVR())
             ? element->GetAsString().trimmed()
             : QString::fromLatin1(element->GetRawData()).remove(QChar(0)).trimmed();

@@ -8,9 +8,9 @@
 // Nodes and the database are asked differently.
 struct RequestRules
 {
-    bool isNode = false;       // else the database, which answers numbers without being asked
-    bool takesPrivate = true;  // attributes of our own
-    bool wantsPictures = true; // of the series, with the top rows
+    bool isNode = false;       // else the database, which answers numbers that weren't asked for, too
+    bool takesPrivate = true;  // private attributes may be asked for
+    bool wantsPictures = true; // thumbnails of the series come with the top rows
 };
 
 // Null when the rows above don't name what is searched below them: such a request would find everything.

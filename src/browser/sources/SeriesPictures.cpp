@@ -46,7 +46,7 @@ QImage DecodeIcon(const TDataset& icon)
     if (!element)
         return {};
     const QByteArray& pixels = element->GetRawData();
-    const qsizetype stream = pixels.indexOf("\xFF\xD8\xFF"); // behind the headers of fragments
+    const qsizetype stream = pixels.indexOf("\xFF\xD8\xFF"); // the picture may follow headers of fragments
     if (stream >= 0 && (stream == 0 || element->IsEncapsulated()))
         if (const QImage image = QImage::fromData(pixels.mid(stream), "JPEG"); !image.isNull())
             return image;

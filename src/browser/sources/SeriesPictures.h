@@ -15,7 +15,7 @@ struct SeriesPicture
     QString seriesDate; // as DICOM writes it
     QString seriesDescription;
     std::function<QImage()> load; // runs once, in a thread; null when there is no picture
-    QString record = {};          // where the source has its own: also names a series without UID
+    QString record = {};          // the source's own key, which also names a series without UID
 };
 using TJPEGList = std::vector<SeriesPicture>;
 

@@ -36,7 +36,7 @@ struct Exported
 {
     const char* name;
     const char* title;
-    const char* end = ";"; // as the readers of these files know it
+    const char* end = ";"; // the separator that readers of these files expect
 };
 constexpr Exported kExported[] = {{"lastname", "Name"}, {"firstname", "Vorname"}, {"birthdate", "Geburt"},
     {"patientid", "ID", "; "}, {"recordtime", "Zeit"}, {"recorddate", "Datum"}, {"body", "Organ"},

@@ -37,7 +37,7 @@ public:
 
 private:
     void GiveToCommand();
-    QString GiveToRobot(); // answers the folder of the disc there
+    QString GiveToRobot(); // returns the folder that the robot has for the disc
 
     const DiscSettings m_settings;
     const TDiscFolder& m_disc;

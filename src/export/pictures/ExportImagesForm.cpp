@@ -341,7 +341,7 @@ void TExportImagesForm::ShowPreview()
 void TExportImagesForm::ShowSettings()
 {
     ShowPage(QLatin1String(kExportSettingsPage), this);
-    for (const auto& [box, value] : m_options) // the defaults of the page count for them, too
+    for (const auto& [box, value] : m_options) // the user may have changed the defaults on that page
         box->setChecked(*value);
 }
 
