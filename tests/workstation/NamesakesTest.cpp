@@ -235,14 +235,14 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return images.join(' ');
             },
             "1.1.1", both},
-        {"one without namesakes sent",
+        {"one sent whose name others may get before the job begins",
             [this] {
                 m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
                 StoreSeries("3", "3.1", "20180101");
                 List();
                 return QString::number(KeysForJobs(TStudyRows::KeysOf(FirstRow()), GetConnection()).size());
             },
-            "1", second + ", 3.1: Smith^Rex 2018 (20180101)"},
+            "2", second + ", 3.1: Smith^Rex 2018 (20180101)"},
         {"the second sent before the first came",
             [this] {
                 m_store.DeleteStudy({.studyInstanceUID = "1"}, false);

@@ -88,11 +88,6 @@ std::vector<TImageKeys> KeysForJobs(const TImageKeys& keys, const IConnection& c
 {
     if (LevelOf(keys) != ImageLevel::Patient || !keys.GetPatientID().trimmed().isEmpty())
         return {keys};
-    const TSqlFilter ofName = SelectByKeys({.patient = keys.patient}, ImageLevel::Patient);
-    TSqlQuery namesakes(
-        connection, QStringLiteral("SELECT COUNT(*)") + JoinedTables(ImageLevel::Patient) + ofName.Where());
-    if (ofName.BindTo(namesakes).ExecFirst() && namesakes.GetInt(0) < 2)
-        return {keys};
     const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
     TSqlQuery query(connection,
         QStringLiteral("SELECT DISTINCT stud.tag0020000D") + JoinedTables(ImageLevel::Image)

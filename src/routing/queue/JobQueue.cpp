@@ -246,6 +246,23 @@ constexpr const char* kMayGoOn =
     "status = 'Sending' AND taking = :taking AND COALESCE(corrected, 0) IN (0, 2)";
 constexpr const char* kMayEnd = "status = 'Sending' AND taking = :taking AND COALESCE(corrected, 0) = 0";
 
+// Jobs for the rest of a study that was arriving know only what had come until the program ended. They look
+// for the rest themselves then; some images may go twice.
+void LookForRest(const QString& database)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("lastsent = %1"), kOnlyUnsent);
+    filter.Add(QStringLiteral("status <> 'Finished'"));
+    AddOwnRows(filter, database);
+    for (const TSendJob& job : ReadJobs(database, filter))
+        if (!job.unsent.empty())
+            TSqlQuery(GetConnection(database),
+                "UPDATE dicsendjob SET lastsent = :before, unsent = '', unsentrest = NULL WHERE id = :id")
+                .Bind("before", std::ranges::min(job.unsent) - 1)
+                .Bind("id", job.id)
+                .Exec();
+}
+
 }
 
 std::vector<TSendJob> LoadJobs(const QString& database, const KnownJobs& known)
@@ -357,6 +374,7 @@ bool DeleteJob(const TSendJob& job)
 
 void ReleaseInterruptedJobs(const QString& database)
 {
+    LookForRest(database);
     TSqlFilter filter;
     filter.Add(QStringLiteral("status = 'Sending'"));
     AddOwnRows(filter, database);
