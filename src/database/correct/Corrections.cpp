@@ -603,6 +603,19 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         return !IsSamePatient({patient.GetIdentity(), {}}, {sample.patient.identity, {}});
     });
 
+    const auto dated = std::ranges::find_if(
+        samples, [](const Sample& sample) { return !sample.patient.birthDate.isEmpty(); });
+    const TDataset* const withDate =
+        birthDate.isEmpty() && dated != samples.end() ? &dated->image->Data() : nullptr;
+    // Only two dates are two patients.
+    if (std::ranges::none_of(samples, [&](const Sample& sample) {
+            return !sample.patient.birthDate.isEmpty()
+                && sample.patient.birthDate != dated->patient.birthDate;
+        })) {
+        PartRows(patient, {}, withDate);
+        return static_cast<int>(unread);
+    }
+
     // Whose row it is: that of the date that it has, unless only the row was corrected. Without one it is
     // that of studies without a date, if there are any.
     const auto hasDate = [&](const QString& date) {
@@ -622,10 +635,7 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         for (Sample& sample : samples)
             if (sample.patient.birthDate != his)
                 others.push_back(std::move(sample));
-    const auto dated = std::ranges::find_if(samples, [&](const Sample& sample) {
-        return sample.image && birthDate.isEmpty() && !sample.patient.birthDate.isEmpty();
-    });
-    PartRows(patient, others, dated == samples.end() ? nullptr : &dated->image->Data());
+    PartRows(patient, others, withDate);
     return static_cast<int>(unread);
 }
 
@@ -634,11 +644,19 @@ TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
     if (LevelOf(keys) != ImageLevel::Patient || !keys.birthDate || !keys.GetPatientID().trimmed().isEmpty())
         return keys;
     const IConnection connection = GetConnection(database.file);
-    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
-    TSqlQuery query(
-        connection, QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    const auto findRows = [&](const TImageKeys& patient) {
+        const TSqlFilter filter = SelectByKeys(patient, ImageLevel::Patient);
+        TSqlQuery query(
+            connection, QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+        return ReadIds(filter.BindTo(query));
+    };
+    std::vector<int> rows = findRows(keys);
+    if (rows.empty()) // he may have got his date of birth since he was listed
+        rows = findRows({.patient = keys.patient});
+    if (rows.size() != 1)
+        RaiseChangedMeanwhile();
     TImageKeys alone = keys;
-    for (const int id : ReadIds(filter.BindTo(query))) {
+    for (const int id : rows) {
         TDBPatient patient;
         patient.LoadByID(id, connection);
         PartNamesakes(patient);

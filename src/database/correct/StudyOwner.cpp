@@ -77,14 +77,16 @@ bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
 {
     const QString before = image.GetString(tag::PatientID).trimmed();
     const QString now = patient.patientID.trimmed();
-    if (!now.isEmpty() && now == before)
-        return true;
     const QString birthDate = DateToDicomDate(patient.birthDate);
+    const QString imagedDate = image.GetString(tag::PatientBirthDate).trimmed();
+    const bool isSameName = IsSameOwner(
+        {.id = {}, .name = patient.patientName}, {.id = {}, .name = image.GetString(tag::PatientName)});
+    // Some devices give everybody the same ID, like "0".
+    if (!now.isEmpty() && now == before)
+        return isSameName || birthDate.isEmpty() || imagedDate.isEmpty() || birthDate == imagedDate;
     // Two IDs of one name without a date of birth may be two persons.
     const bool isTold = !birthDate.isEmpty() || now.isEmpty() || before.isEmpty();
-    return isTold && birthDate == image.GetString(tag::PatientBirthDate).trimmed()
-        && IsSameOwner(
-            {.id = {}, .name = patient.patientName}, {.id = {}, .name = image.GetString(tag::PatientName)});
+    return isTold && birthDate == imagedDate && isSameName;
 }
 
 // Of a study that is stored under the patient, and an image that arrives under another one. All of it follows
