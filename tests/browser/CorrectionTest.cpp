@@ -158,6 +158,8 @@ TEST_F(Reports, AreStoredWhenTheirDocumentIsClosedThoughTheOfficeProgramStays)
     ASSERT_TRUE(process.open(QFile::ReadOnly) && QFile::remove(program));
     const int id = process.readAll().toInt();
     EXPECT_TRUE(WaitFor([id] { return kill(id, 0) != 0; })) << "the program ends with its own file";
+    QCoreApplication::processEvents(); // who has started it hears of its end
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
 }
 
 class OldPatients : public DatabaseTest

@@ -454,6 +454,9 @@ TEST_F(SendQueue, AJobWaitsForRoomForItsCopies)
 // Also while the same job still tries another image.
 TEST_F(SendQueue, AJobWaitsForMemoryForItsCopies)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer ends a program that gets no memory.";
+#endif
     constexpr int kSide = 7000;
     const QString source = m_folder.filePath("large.dcm");
     Write({.instance = "1.1"}, source);
