@@ -427,8 +427,8 @@ TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
     EXPECT_EQ(ownerOf(other->GetResult().storagePath), "Smith");
 }
 
-// Nobody else is meant: the examination goes on, and the console knows nothing of the correction.
-TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseNameOrIDWasWrong)
+// The examination goes on, and the console knows nothing of the correction.
+TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseDataWereWrong)
 {
     struct Person
     {
@@ -441,23 +441,31 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseNameOrIDWasWrong)
         const char* name;
         Person before;
         Person now;
-        bool isSame = true;
+        bool isToldByThem = false; // also when the study was moved to a patient who was there already
     } cases[] = {
-        {"a misspelt name", {"Smiht^Ann", "7", ""}, {"Smith^Ann", "7", ""}},
-        {"a wrong ID", {"Smith^Ann", "7", "19600203"}, {"Smith^Ann", "8", "19600203"}},
-        {"an ID that was lacking", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", ""}},
-        {"two of one name", {"Smith^Ann", "7", ""}, {"Smith^Ann", "8", ""}, false},
+        {"a misspelt name", {"Smiht^Ann", "7", ""}, {"Smith^Ann", "7", ""}, true},
+        {"a name that was changed", {"Smith^Ann", "7", "19600203"}, {"Miller^Ann", "7", "19600203"}, true},
+        {"a wrong ID", {"Smith^Ann", "7", "19600203"}, {"Smith^Ann", "8", "19600203"}, true},
+        {"an ID that was lacking", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", ""}, true},
+        {"two IDs of one name", {"Smith^Ann", "7", ""}, {"Smith^Ann", "8", ""}},
+        {"an ID that everybody has", {"Jones", "0", ""}, {"Smith", "0", ""}},
+        {"an unknown patient", {"Unknown", "", ""}, {"Smith^Ann", "8", "19600203"}},
+        {"an unknown patient with a number", {"Unknown", "E12", ""}, {"Smith^Ann", "8", "19600203"}},
+        {"ID and date typed in later", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", "19600203"}},
+        {"a misspelt animal", {"Smiht^Rex", "", "20150101"}, {"Smith^Rex", "", "20150101"}},
+        {"name and ID wrong", {"Smiht^Ann", "7", "19600203"}, {"Smith^Ann", "8", "19600203"}},
     };
-    enum class Files
+    enum class Way
     {
         Corrected,
-        Left,
-        OnDisc
+        RowOnly,
+        OnDisc,
+        Moved
     };
     TSqlQuery(GetConnection(), "INSERT INTO archivejob (id, medialabel) VALUES (1, 'DISC1')").Exec();
-    for (const auto& [name, before, now, isSame] : cases)
-        for (const Files files : {Files::Corrected, Files::Left, Files::OnDisc}) {
-            SCOPED_TRACE(std::string(name) + ", files " + std::to_string(int(files)));
+    for (const auto& [name, before, now, isToldByThem] : cases)
+        for (const Way way : {Way::Corrected, Way::RowOnly, Way::OnDisc, Way::Moved}) {
+            SCOPED_TRACE(std::string(name) + ", way " + std::to_string(int(way)));
             const auto store = [&](const char* series, int minutes) {
                 const QDateTime then = QDateTime::currentDateTime().addSecs(60 * minutes);
                 return Store({.patientName = before.patientName,
@@ -468,30 +476,71 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseNameOrIDWasWrong)
                         {tag::AcquisitionDate, DateToDicomDate(then.date())},
                         {tag::AcquisitionTime, TimeToDicomTime(then.time())}}});
             };
+            const bool isMoved = way == Way::Moved;
+            if (isMoved)
+                Store({.patientName = now.patientName,
+                    .patientID = now.id,
+                    .study = "8",
+                    .series = "8.1",
+                    .instance = "8.2",
+                    .others = {{tag::PatientBirthDate, now.birthDate}}});
             const QString first = store("1", -2);
-            if (files == Files::OnDisc) {
+            if (way == Way::OnDisc) {
                 TSqlQuery(GetConnection(), "UPDATE dicinstance SET archivestatus = 80, archivejobid = 1")
                     .Exec();
                 ASSERT_TRUE(QFile::remove(first));
             }
-            const TDBPatient wrong = PatientNamed(before.patientName);
+            const TDBPatient wrong = FindPatient({.patient = {{before.id, before.patientName}}});
             TDBPatient corrected = wrong;
             corrected.patientName = now.patientName;
             corrected.patientID = now.id;
-            TCorrection{.files = files == Files::Left ? StoredFiles::Leave : StoredFiles::Correct}
-                .ChangePatient(wrong, corrected);
+            if (*now.birthDate)
+                corrected.birthDate = DicomDateToDate(QString(now.birthDate));
+            if (isMoved)
+                TCorrection().MoveStudy(
+                    StudyOf("1.2.3"), FindPatient({.patient = {{now.id, now.patientName}}}));
+            else
+                TCorrection{.files = way == Way::RowOnly ? StoredFiles::Leave : StoredFiles::Correct}
+                    .ChangePatient(wrong, corrected);
+            const bool isFollowing = !isMoved || isToldByThem;
             for (const auto& [series, minutes] : {std::pair("2", 8), {"3", 30}}) {
                 const QString late = store(series, minutes);
-                const Person& owner = isSame ? now : before;
+                const Person& owner = isFollowing ? now : before;
                 EXPECT_EQ(ValueIn(late, tag::PatientName).toStdString(), owner.patientName) << series;
                 EXPECT_EQ(ValueIn(late, tag::PatientID).toStdString(), owner.id) << series;
             }
-            EXPECT_EQ(Count("dicstud"), isSame ? 1 : 2);
+            EXPECT_EQ(Count("dicstud"), 1 + isMoved + !isFollowing);
             for (const char* id : {before.id, now.id})
                 for (const char* patientName : {before.patientName, now.patientName})
                     m_store.DeletePatient({.patient = {{id, patientName}}}, true);
             ASSERT_EQ(Count("dicpat"), 0);
+            ASSERT_EQ(Count("formername") + Count("formerowner"), 0);
         }
+}
+
+// The patient of a worklist entry was renamed, since it was used for somebody else. His own examination begins
+// later, with the same study UID.
+TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
+{
+    const auto store = [&](const char* series, const char* studyTime) {
+        return ValueIn(Store({.patientName = "Jones",
+                           .patientID = "1",
+                           .series = series,
+                           .instance = QString(series) + ".1",
+                           .others = {{tag::StudyTime, studyTime}}}),
+            tag::PatientName)
+            .toStdString();
+    };
+    store("1", "101500");
+    const TDBPatient jones = PatientNamed("Jones");
+    TDBPatient smith = jones;
+    smith.patientName = "Smith";
+    smith.patientID = "2";
+    TCorrection().ChangePatient(jones, smith);
+    EXPECT_EQ(store("2", "101500.25"), "Smith");
+    EXPECT_EQ(store("3", "114000"), "Jones");
+    EXPECT_EQ(store("4", "101500"), "Smith");
+    EXPECT_EQ(store("5", "114000"), "Jones");
 }
 
 // An account may not create it, or a backup of a former version was put back while the program runs.

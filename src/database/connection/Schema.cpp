@@ -50,6 +50,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicsendjob_status", "", "dicsendjob", "(status)"},
     {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
     {"idx_formerowner_study", "", "formerowner", "(dicstudid)"},
+    {"idx_formername_study", "", "formername", "(dicstudid)"},
     {"idx_journal_image", "", "journal", "(sopinstanceuid)"},
 };
 
@@ -382,8 +383,10 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
         // A correction that has just begun, with its files, or is committed while its originals are put away.
         {"correction", {{"identifier", Text, 64}, {"files", LongText}}},
         {"deletion", {{"files", LongText}}}, // of deleted images, until the files are removed
-        // Whose a study was before it was corrected, where images are only on discs and can't tell it.
+        // Whose a study was before it went to its patient, where images are only on discs and can't tell it.
         {"formerowner", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
+        // What its patient was called before his own data were corrected: a console may go on with that.
+        {"formername", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on
@@ -416,6 +419,15 @@ bool HasTable(const IConnection& connection, const char* name)
 {
     TSqlQuery query(connection, "SELECT 1 FROM rdb$relations WHERE rdb$relation_name = :name");
     return query.Bind("name", QString::fromLatin1(name).toUpper()).ExecFirst();
+}
+
+std::vector<QString> FindStudyNotes(const IConnection& connection)
+{
+    std::vector<QString> tables;
+    for (const char* table : {"formerowner", "formername"})
+        if (HasTable(connection, table))
+            tables.emplace_back(QLatin1String(table));
+    return tables;
 }
 
 void EnsureSchema(const IConnection& connection)

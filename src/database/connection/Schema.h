@@ -49,6 +49,8 @@ bool IsReadOnly(const IConnection& connection);
 // A table that other versions don't need may be missing: an account may not create tables, and a backup may
 // be put back while the program runs. Named in small letters.
 bool HasTable(const IConnection& connection, const char* name);
+// The tables there are with notes about studies, whose "dicstudid" these name.
+std::vector<QString> FindStudyNotes(const IConnection& connection);
 
 // Adds the tables, columns and indexes that the database lacks. Leaves a read-only database as it is.
 void EnsureSchema(const IConnection& connection);

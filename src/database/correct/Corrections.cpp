@@ -299,7 +299,8 @@ void MoveRows(
     TRJournal::SetPatient(connection, images, target);
     HoldMails(connection, study, target);
     const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
-    NoteFormerOwner(images, former, connection);
+    if (former != target.GetIdentity())
+        NoteFormerOwner(study.id, former, connection);
     UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
     ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
     if (former != target.GetIdentity()) // else the patient's jobs have the images already
@@ -440,7 +441,7 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
         if (before.GetIdentity() != now.GetIdentity())
-            NoteFormerOwner(task.images, before.GetIdentity(), connection);
+            NoteFormerName(before.id, before.GetIdentity(), connection);
         TDBPatient(now).Save(connection);
         TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};

@@ -101,8 +101,9 @@ void TStudyJoin::Run(const IConnection& connection, int study, int target)
         .Bind("patient", patient)
         .Bind("study", study)
         .Exec();
-    if (HasTable(connection, "formerowner"))
-        TSqlQuery(connection, "UPDATE formerowner SET dicstudid = :target WHERE dicstudid = :study")
+    for (const QString& table : FindStudyNotes(connection))
+        TSqlQuery(
+            connection, QStringLiteral("UPDATE %1 SET dicstudid = :target WHERE dicstudid = :study").arg(table))
             .Bind("target", target)
             .Bind("study", study)
             .Exec();

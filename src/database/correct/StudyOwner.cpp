@@ -2,10 +2,13 @@
 
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
+#include "database/records/DBStudy.h"
 #include "database/store/ImageRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/texts/DisplayText.h"
 
+#include <array>
 #include <ranges>
 
 namespace {
@@ -53,16 +56,24 @@ bool FindHeader(int study, const ImageDatabase& database, const IConnection& con
     return true;
 }
 
-bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
+bool IsNotedIn(const char* table, int study, const PatientIdentity& patient, const IConnection& connection)
 {
-    if (!HasTable(connection, "formerowner"))
+    if (!HasTable(connection, table))
         return false;
-    TSqlQuery query(connection, "SELECT patientid, patientname FROM formerowner WHERE dicstudid = :study");
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT patientid, patientname FROM %1 WHERE dicstudid = :study")
+            .arg(QLatin1String(table)));
     query.Bind("study", study).Exec();
     while (query.Next())
         if (IsSameOwner({.id = query.GetText(0), .name = query.GetText(1)}, patient))
             return true;
     return false;
+}
+
+bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
+{
+    return IsNotedIn("formerowner", study, patient, connection)
+        || IsNotedIn("formername", study, patient, connection);
 }
 
 struct StoredStudy
@@ -72,21 +83,66 @@ struct StoredStudy
     bool hasSeries; // it has the series of the arriving image
 };
 
-// Whether the image names the same person, of whom only the name or the ID was corrected.
+// Whether letters were only mistaken: "Smiht^Ann" is "Smith^Ann".
+bool IsMisspelt(const QString& name, const QString& right)
+{
+    const qsizetype mostMistakes = std::min<qsizetype>(right.size() / 4, 2);
+    const QString a = name.trimmed().toLower();
+    const QString b = right.trimmed().toLower();
+    // The mistakes up to each letter of b, for the last three letters of a.
+    std::array<std::vector<int>, 3> lines;
+    for (qsizetype i = 0; i <= a.size(); ++i) {
+        std::ranges::rotate(lines, lines.end() - 1);
+        auto& [line, last, lastButOne] = lines;
+        line.assign(b.size() + 1, int(i));
+        for (qsizetype j = 0; j <= b.size(); ++j) {
+            if (i == 0)
+                line[j] = int(j);
+            if (i == 0 || j == 0)
+                continue;
+            line[j] = std::min({last[j] + 1, line[j - 1] + 1, last[j - 1] + (a[i - 1] != b[j - 1])});
+            if (i > 1 && j > 1 && a[i - 1] == b[j - 2] && a[i - 2] == b[j - 1])
+                line[j] = std::min(line[j], lastButOne[j - 2] + 1);
+        }
+    }
+    return lines.front().back() <= mostMistakes;
+}
+
+// Whether the image most likely names the same person, though name or ID differ.
 bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
 {
     const QString before = image.GetString(tag::PatientID).trimmed();
     const QString now = patient.patientID.trimmed();
+    const QString name = image.GetString(tag::PatientName);
     const QString birthDate = DateToDicomDate(patient.birthDate);
     const QString imagedDate = image.GetString(tag::PatientBirthDate).trimmed();
-    const bool isSameName = IsSameOwner(
-        {.id = {}, .name = patient.patientName}, {.id = {}, .name = image.GetString(tag::PatientName)});
     // Some devices give everybody the same ID, like "0".
     if (!now.isEmpty() && now == before)
-        return isSameName || birthDate.isEmpty() || imagedDate.isEmpty() || birthDate == imagedDate;
+        return birthDate.isEmpty() || imagedDate.isEmpty() ? IsMisspelt(name, patient.patientName)
+                                                           : birthDate == imagedDate;
     // Two IDs of one name without a date of birth may be two persons.
     const bool isTold = !birthDate.isEmpty() || now.isEmpty() || before.isEmpty();
-    return isTold && birthDate == imagedDate && isSameName;
+    return isTold && birthDate == imagedDate
+        && IsSameOwner({.id = {}, .name = patient.patientName}, {.id = {}, .name = name});
+}
+
+// Whether the patient was called so before somebody corrected his data. He may only have got those of another
+// one, as the images were made with a wrong worklist entry: whom this names keeps his own examination, which
+// begins at another time.
+bool IsFormerName(const StoredStudy& study, const TDBPatient& patient, const TDataset& image,
+    const IConnection& connection)
+{
+    const PatientIdentity given{
+        .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
+    if (!IsNotedIn("formername", study.id, given, connection))
+        return false;
+    if (given.id.trimmed().isEmpty() || given.id.trimmed() == patient.patientID.trimmed()
+        || IsMisspelt(given.name, patient.patientName))
+        return true;
+    TDBStudy stored;
+    stored.LoadByID(study.id, connection);
+    const QTime begin = TimeOfDicomText(image.GetString(tag::StudyTime));
+    return !begin.isValid() || !stored.studyTime.isValid() || begin == stored.studyTime;
 }
 
 // Of a study that is stored under the patient, and an image that arrives under another one. All of it follows
@@ -96,7 +152,8 @@ bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
 Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, const TDataset& image,
     const ImageDatabase& database, const IConnection& connection)
 {
-    const bool isWhole = study.hasSeries || IsSamePerson(patient, image);
+    const bool isWhole = study.hasSeries || IsSamePerson(patient, image)
+        || IsFormerName(study, patient, image, connection);
     Correction newer = Correction::Conflict;
     FindHeader(study.id, database, connection, [&](const TDataset& header) {
         newer = ::FindNewer(header, image);
@@ -129,18 +186,39 @@ std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, co
     return wasHis || IsNotedOwner(studyDBID, patient, connection);
 }
 
-void NoteFormerOwner(const TSqlFilter& images, const PatientIdentity& former, const IConnection& connection)
+void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnection& connection)
 {
     if (!HasTable(connection, "formerowner"))
         return;
-    TSqlFilter onDiscs = images;
-    onDiscs.Add(QStringLiteral("inst.archivestatus >= 80"));
-    TSqlQuery insert(connection,
-        QStringLiteral("INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT DISTINCT stud.id, "
-                       "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255))")
-            + JoinedTables(ImageLevel::Image) + onDiscs.Where());
-    onDiscs.BindTo(insert.Bind("patient", CutText(former.id, 64)).Bind("name", CutText(former.name, 255)))
+    TSqlQuery(connection,
+        "INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT FIRST 1 dicstudid, "
+        "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255)) FROM dicinstance "
+        "WHERE dicstudid = :study AND archivestatus >= 80")
+        .Bind("patient", CutText(former.id, 64))
+        .Bind("name", CutText(former.name, 255))
+        .Bind("study", studyDBID)
         .Exec();
+    if (!HasTable(connection, "formername"))
+        return;
+    // What he was called before no longer is the study's patient.
+    TSqlQuery(connection,
+        "INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT dicstudid, patientid, patientname "
+        "FROM formername WHERE dicstudid = :study")
+        .Bind("study", studyDBID)
+        .Exec();
+    TSqlQuery(connection, "DELETE FROM formername WHERE dicstudid = :study").Bind("study", studyDBID).Exec();
+}
+
+void NoteFormerName(int patientDBID, const PatientIdentity& former, const IConnection& connection)
+{
+    if (HasTable(connection, "formername"))
+        TSqlQuery(connection,
+            "INSERT INTO formername (dicstudid, patientid, patientname) SELECT id, "
+            "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255)) FROM dicstud WHERE dicpatid = :id")
+            .Bind("patient", CutText(former.id, 64))
+            .Bind("name", CutText(former.name, 255))
+            .Bind("id", patientDBID)
+            .Exec();
 }
 
 std::optional<MovedStudy> FindMovedStudy(

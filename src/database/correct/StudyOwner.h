@@ -11,9 +11,10 @@
 std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, const ImageDatabase& database,
     const IConnection& connection);
 
-// To be called before the studies of these images get another patient, or he another name: files on discs
-// can't note whose they were.
-void NoteFormerOwner(const TSqlFilter& images, const PatientIdentity& former, const IConnection& connection);
+// To be called before a study gets another patient: files on discs can't note whose they were.
+void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnection& connection);
+// To be called before a patient gets another name or ID: all that still comes of his studies is his.
+void NoteFormerName(int patientDBID, const PatientIdentity& former, const IConnection& connection);
 
 // A study that is stored under another patient than an arriving image of it says, since one of the two was
 // corrected.

@@ -43,9 +43,9 @@ std::vector<int> FindIds(
     return ids;
 }
 
-int RunFor(const IConnection& connection, const char* statement, int id)
+int RunFor(const IConnection& connection, const QString& statement, int id)
 {
-    return TSqlQuery(connection, QLatin1String(statement)).Bind("id", id).Exec();
+    return TSqlQuery(connection, statement).Bind("id", id).Exec();
 }
 
 // The number of a deleted image is never given again: copies and companions may still have its name.
@@ -81,11 +81,11 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
         rows += RunFor(connection, "DELETE FROM dicinstance WHERE dicserid = :id", series);
         rows += RunFor(connection, "DELETE FROM dicseries WHERE id = :id", series);
     }
-    const bool hasFormerOwners = !studies.empty() && HasTable(connection, "formerowner");
+    const auto notes = studies.empty() ? std::vector<QString>() : FindStudyNotes(connection);
     for (const int study : studies) {
         rows += RunFor(connection, "DELETE FROM dicstud WHERE id = :id", study);
-        if (hasFormerOwners)
-            RunFor(connection, "DELETE FROM formerowner WHERE dicstudid = :id", study);
+        for (const QString& table : notes)
+            RunFor(connection, QStringLiteral("DELETE FROM %1 WHERE dicstudid = :id").arg(table), study);
     }
     for (const int patient : patients)
         rows += RunFor(connection,
