@@ -1,4 +1,5 @@
 #include "data/codecs/TransferSyntaxConverter.h"
+#include "database/OtherProgram.h"
 #include "database/correct/Corrections.h"
 #include "database/records/Stations.h"
 #include "database/store/SendJobs.h"
@@ -325,6 +326,33 @@ TEST_F(SendQueue, PicturesAreSentByTheProgramThatHasThem)
     EXPECT_EQ(FindDueJobs(m_file).size(), 0u);
     TSqlQuery(GetConnection(m_file), "UPDATE dicsendjob SET created = DATEADD(-2 DAY TO created)").Exec();
     EXPECT_EQ(FindDueJobs(m_file).size(), 1u) << "the user hears that it is gone";
+}
+
+// The argument is the database.
+TEST(OtherProgram, DISABLED_TakesAJob)
+{
+    ASSERT_TRUE(TakeJob(LoadJobs(ProgramArguments()[0]).front()));
+    GetConnectionPool().DropIdleConnections();
+    std::cout << "taken" << std::endl;
+    std::this_thread::sleep_for(1min); // until it is killed
+}
+
+// That of another user of the machine, whose queue has a lock of its own.
+TEST_F(SendQueue, AJobStaysWithTheProgramThatSendsItUntilThatIsKilled)
+{
+    StoreStudy();
+    m_store.AddSendJob(JobFor(m_study));
+    GetConnectionPool().DropIdleConnections();
+    OtherProgram sender("TakesAJob", QStringList(m_file));
+    QByteArray output;
+    while (!output.contains("taken") && sender.process.waitForReadyRead())
+        output += sender.process.readAll();
+    ReleaseInterruptedJobs(m_file);
+    EXPECT_EQ(FirstJob().status, JobStatus::Sending) << output.constData();
+    sender.process.kill();
+    ASSERT_TRUE(sender.process.waitForFinished());
+    ReleaseInterruptedJobs(m_file);
+    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
 }
 
 // Their database is on a server: each has to send its own jobs.

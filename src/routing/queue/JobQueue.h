@@ -36,7 +36,8 @@ bool DeleteJob(const TSendJob& job);
 
 // The functions below are for the runner.
 
-// Jobs that were being sent when the workstation was killed wait again.
+// Jobs that were being sent when the workstation was killed wait again. Those that another program is sending
+// stay with it.
 void ReleaseInterruptedJobs(const QString& database);
 // The next job for each target, of those whose time has come. Jobs that haven't failed yet go first, then
 // the most urgent, then the oldest.
