@@ -4,7 +4,9 @@
 #include "platform/Exception.h"
 #include "platform/LocalSockets.h"
 
+#include <QCryptographicHash>
 #include <QDataStream>
+#include <QDir>
 #include <QLocalSocket>
 #include <QLockFile>
 #include <QMessageBox>
@@ -18,14 +20,9 @@ constexpr int kMostAttempts = 4;
 constexpr char kTaken = 1;
 constexpr char kRefused = 0;
 
-QString ChannelName()
-{
-    return SocketFolder() + QStringLiteral("/QZV");
-}
-
 bool ConnectTo(QLocalSocket& socket)
 {
-    socket.connectToServer(ChannelName());
+    socket.connectToServer(TInstanceChannel::GetPath());
     return socket.waitForConnected(kWaitMilliseconds)
         && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
 }
@@ -69,15 +66,16 @@ TInstanceChannel::TInstanceChannel(QObject* parent)
 
 bool TInstanceChannel::Listen()
 {
+    QDir().mkpath(GetExeDir()); // the path of its socket depends on where it really is
     // The lock lets only one of two programs that start at once become the first.
-    QLockFile lock(ChannelName() + QStringLiteral(".lock"));
+    QLockFile lock(GetPath() + QStringLiteral(".lock"));
     lock.setStaleLockTime(2000); // a program killed right here holds nobody up for long
     lock.lock();
     QLocalSocket running;
     if (ConnectTo(running))
         return false;
-    QLocalServer::removeServer(ChannelName()); // left behind by a crash
-    return m_server.listen(ChannelName());
+    QLocalServer::removeServer(GetPath()); // left behind by a crash
+    return m_server.listen(GetPath());
 }
 
 bool TInstanceChannel::ListenOrSend(InstanceRequest request, const QStringList& values)
@@ -104,6 +102,15 @@ bool TInstanceChannel::Send(InstanceRequest request, const QStringList& values)
 {
     QLocalSocket socket;
     return Ask(socket, request, values) && socket.waitForReadyRead(kWaitMilliseconds) && HasAnswer(socket);
+}
+
+QString TInstanceChannel::GetPath(const QString& dataFolder)
+{
+    const QDir folder(dataFolder);
+    const QString path = folder.exists() ? folder.canonicalPath() : folder.absolutePath();
+    const QByteArray hash = QCryptographicHash::hash(path.toUtf8(), QCryptographicHash::Sha256);
+    constexpr int kBytes = 8; // the system takes only short paths
+    return SocketFolder() + QStringLiteral("/QZV-") + QString::fromLatin1(hash.first(kBytes).toHex());
 }
 
 void TInstanceChannel::Accept()
