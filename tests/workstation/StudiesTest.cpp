@@ -200,6 +200,7 @@ TEST_F(Studies, LoadSideBySideAndShowEachSeriesAlsoWithoutMemory)
             Store(MakeImage(s + 1, i, studies[s].date));
         AddStored(tree, s + 1);
     }
+    Grid().SetLayout(3, 1);
     OpenFiles({PydicomFile("CT_small.dcm")});
     ASSERT_TRUE(WaitFor([] { return Shown(0) && Shown(0)->IsUpToDate(); }));
 
@@ -241,8 +242,10 @@ TEST_F(Studies, TheFirstImageIsActiveAndLaterOnesLeaveTheUserWhereHeIs)
     load(1);
     ASSERT_TRUE(Grid().GetSeriesArea(0)->GetConnection());
     EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), Grid().GetSeriesArea(0));
+    Grid().SetLayout(2, 2);
     activate(3);
     load(2);
+    ASSERT_EQ(Grid().GetSeriesAreaCount(), 4) << "the user has divided the window for these images";
     ASSERT_TRUE(Grid().GetSeriesArea(1)->GetConnection());
     EXPECT_EQ(GetGUIManager()->GetActiveSeriesArea(), Grid().GetSeriesArea(3));
 }

@@ -19,6 +19,14 @@ THPProtocol PlainLayout()
     return layout;
 }
 
+bool ShowsImages(const ISeriesGrid& grid)
+{
+    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
+        if (grid.GetSeriesArea(i)->GetConnection())
+            return true;
+    return false;
+}
+
 }
 
 void LayOutForRequest(const LoadItem& request, const std::shared_ptr<IDataItem>& first)
@@ -30,6 +38,8 @@ void LayOutForRequest(const LoadItem& request, const std::shared_ptr<IDataItem>&
         || (QGuiApplication::queryKeyboardModifiers() & Qt::ShiftModifier))
         return;
     ISeriesGrid& grid = window->GetSeriesGrid();
+    if (ShowsImages(grid)) // the user may have divided it for them, and would lose those without an area
+        return;
     ApplyProtocol(
         grid, HangingProtocolConfig().FindProtocol(image->GetModality(), true, true).value_or(PlainLayout()));
     for (int i = 0; image->IsMultiFrame() && i < grid.GetSeriesAreaCount(); ++i)
