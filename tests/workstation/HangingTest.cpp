@@ -552,7 +552,7 @@ TEST_F(Hanging, SeriesWithoutANumberComeLast)
     Store("1.7", {"MR", "20260307", "2", "2", "T2"});
     Store("1.7", {"MR", "20260307", "3", "1", "T1"});
     Open("1.7", LoadAllSeries);
-    EXPECT_EQ(Shown(), "1.7.20260307.3.1 1.7.20260307.2.1 1.7.20260307.1.1 -");
+    EXPECT_EQ(Shown(), "1.7.20260307.3.1 1.7.20260307.2.1");
     QStringList order; // of thumbnails, and of the next series
     for (const auto& series : SeriesOf("1.7.20260307.1.1")->GetStudy()->GetReadAccess())
         order << series->Get(0)->GetDataItem()->GetSOPInstanceUID();
@@ -570,7 +570,7 @@ TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
 
     IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
     second.Show();
-    ASSERT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 4);
+    second.GetSeriesGrid().SetLayout(2, 2);
     Store("1.6", {"CR", "20260306", "1", "1", "Knee"});
     Open("1.6", LoadAllSeries, 1);
     EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2);
@@ -582,6 +582,16 @@ TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
     EXPECT_TRUE(WaitFor([&] { return !second.GetSeriesGrid().GetSeriesArea(0)->GetViews().empty(); }));
     EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2) << "opened as a file";
     second.Close();
+}
+
+TEST_F(Hanging, OneSeriesHasMoreThanAQuarterOfTheWindow)
+{
+    for (const char* modality : {"MR", "PT", "NM", "ES", "SC", "XC", "GM", ""}) {
+        const QString patient = QStringLiteral("1.10") + modality;
+        Store(patient, {modality, "20260310", "1", "1", "Only one"});
+        Open(patient);
+        EXPECT_LE(Grid().GetSeriesAreaCount(), 2) << modality;
+    }
 }
 
 // Which is still loaded, and may hang in another window.

@@ -93,6 +93,7 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         EXPECT_FALSE(QFile::permissions(DataPath("Config/FTPCLient.ini")) & QFile::ReadOther)
             << "it holds a password";
 
+        Grid().SetLayout(3, 1);
         OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {
             return static_cast<int>(Grid().GetSeriesArea(area)->GetViews().size());
@@ -360,6 +361,7 @@ TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
     EXPECT_EQ(viewCount(second), 0);
     EXPECT_EQ(viewCount(first), 2);
 
+    first.GetSeriesGrid().SetLayout(2, 2);
     ISeriesArea* const last = first.GetSeriesGrid().GetSeriesArea(3);
     GetGUIManager()->SetActiveViewPort(last->GetViewPort(0));
     for (IViewerWindow* window : {&first, &second, &first}) {
@@ -427,7 +429,7 @@ TEST(Workstation, TheFirstFileBringsTheLayoutOfItsModality)
     TMainForm mainForm;
     StepList steps = WorkstationSteps(mainForm);
     steps.Start();
-    ASSERT_EQ(Grid().GetSeriesAreaCount(), 4);
+    Grid().SetLayout(2, 2);
     mainForm.TakeRequest(InstanceRequest::Open, {PydicomFile("reportsi.dcm"), PydicomFile("CT_small.dcm")});
     EXPECT_TRUE(WaitFor([] { return !Grid().GetSeriesArea(0)->GetViews().empty(); }));
     EXPECT_EQ(Grid().GetSeriesAreaCount(), 2) << "a report is no image to hang";
