@@ -21,7 +21,8 @@ public:
     ConfigValue<int> MaxDBQueryResults{
         this, "DBPreferences", "MaxDBQueryResults", 200, {.flags = ReadOnly, .limit = Clamp(20, 1000)}};
 
-    // Nothing here reads this: it is kept for the files of older installations.
+    // Nothing here reads this: it is kept for the files of older installations. A search at another station
+    // ends when its list is full.
     ConfigValue<int> MaxRemoteQueryResults{
         this, "DBPreferences", "MaxRemoteQueryResults", 200, {.flags = ReadOnly, .limit = Clamp(20, 1000)}};
 
