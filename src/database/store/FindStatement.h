@@ -8,7 +8,14 @@
 // The value of a condition that finds what has none.
 inline constexpr QLatin1String kWithoutValue("\"\"");
 
-// The SQL of one search: the attributes asked for become columns, those with a value become conditions.
+struct SearchAnswer
+{
+    int id = 0; // on its level
+    // Those asked for. (0088,0200) isn't among them: it needs a look of its own.
+    std::unique_ptr<TDataset> attributes;
+};
+
+// One search by SQL: the attributes asked for become columns, those with a value become conditions.
 class TFindStatement
 {
 public:
@@ -19,16 +26,16 @@ public:
     // through the rows of its own level, the newest first, until it has enough of them.
     void BeginWithFew(const IConnection& connection);
 
-    // Sorted, and no more than the given number of rows; 0 for all.
-    QString Text(int limit) const;
-    void BindTo(TSqlQuery& query) const;
-
-    // The attributes of the query's row. (0088,0200) isn't among them: it needs a look of its own.
-    std::unique_ptr<TDataset> ReadAnswer(const TSqlQuery& row) const;
-    // The row's id on its level.
-    int ReadId(const TSqlQuery& row) const { return row.GetInt(0); }
+    // Sorted, and no more than the given number of rows; 0 for all. Where many would fit, the same ones are
+    // found each time.
+    std::vector<SearchAnswer> Find(const IConnection& connection, int limit) const;
 
 private:
+    QString Text(int limit) const;
+    std::unique_ptr<TDataset> ReadAnswer(const TSqlQuery& row) const;
+    bool IsWalkByTime() const;
+    // The same search among the studies that have the date and time of this one.
+    TFindStatement AtTimeOf(int study) const;
     QString Selection(int limit) const;
     QString FewRows() const;
     void AddRelated(TSqlFilter& filter, ImageLevel last) const;
