@@ -7,6 +7,8 @@
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
+#include "database/connection/FixedConnectionPool.h"
+#include "database/store/NamesakeRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/identity/IDService.h"
@@ -41,18 +43,25 @@ TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
 struct PatientAlone
 {
     TDBPatient patient;
-    int uncheckedStudies; // studies that may belong to another patient of the same name
+    QStringList doubts; // which studies may belong to another patient of the same name
 };
 
 // What is written of him reaches nobody else of his name.
 PatientAlone FindPatientAlone(const TImageKeys& keys)
 {
-    TDBPatient patient = FindPatient(keys);
-    const int uncheckedStudies = PartNamesakes(patient);
-    if (!keys.studyInstanceUID.isEmpty())
-        return {FindPatient(keys), uncheckedStudies}; // his study may have got a row of his own
-    patient.LoadByID(patient.id);
-    return {patient, uncheckedStudies};
+    PatientAlone found{FindPatient(keys), {}};
+    const auto doubt = [&](text::Number text, int studies) {
+        if (studies > 0)
+            found.doubts << ::Text(text).arg(studies);
+    };
+    doubt(text::UncheckedStudies, PartNamesakes(found.patient));
+    if (keys.studyInstanceUID.isEmpty())
+        found.patient.LoadByID(found.patient.id);
+    else
+        found.patient = FindPatient(keys); // his study may have got a row of his own
+    if (found.patient.patientID.trimmed().isEmpty())
+        doubt(text::UndatedStudies, CountUndatedStudies(found.patient.id, GetConnection()));
+    return found;
 }
 
 TImageKeys ActiveStudy(const CommandContext& context)
@@ -114,8 +123,7 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
 std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
     const PatientAlone found = FindPatientAlone(patient);
-    if (found.uncheckedStudies > 0
-        && !AskOkCancel(Text(text::UncheckedStudies).arg(found.uncheckedStudies), Answer::Ok))
+    if (!found.doubts.isEmpty() && !AskOkCancel(found.doubts.join(QStringLiteral("\n\n")), Answer::Ok))
         return {};
     TNewPatientForm form(PatientTask::EditPatient, found.patient, TDBStudy(), window, parent);
     return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;

@@ -107,7 +107,9 @@ FindResult TDicomQRSource::Find(
             return MakeFindRequest(request, {.isNode = true, .takesPrivate = isOwn, .wantsPictures = isOwn});
         },
         [&](const TDataset& answer) {
-            if (std::optional<FoundRow> row = ReadAnswer(answer, request)) {
+            std::optional<FoundRow> row = ReadAnswer(answer, request);
+            // Some nodes end with an answer that has no values.
+            if (row && !std::ranges::all_of(row->values, &QString::isEmpty)) {
                 row->thumbnails = ReadSeriesPictures(answer);
                 add(std::move(*row));
             }

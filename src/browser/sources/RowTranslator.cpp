@@ -40,13 +40,25 @@ QString ValueAbove(const FindRequest& request, DicomTag tag)
     return {};
 }
 
-bool AreRowsNamed(const FindRequest& request)
+bool IsBelowPatient(const FindRequest& request)
+{
+    return request.depth > 0 && LevelOfRow(request.viewKind, request.depth - 1) == RowLevel::Patient;
+}
+
+bool IsBelowNamelessPatient(const FindRequest& request)
+{
+    return IsBelowPatient(request) && ValueAbove(request, tag::PatientID).isEmpty()
+        && ValueAbove(request, tag::PatientName).isEmpty();
+}
+
+// The database can be asked for what has neither name nor ID, and a node can't.
+bool AreRowsNamed(const FindRequest& request, bool isNode)
 {
     if (request.depth == 0)
         return true;
-    const RowLevel above = LevelOfRow(request.viewKind, request.depth - 1);
-    return !ValueAbove(request, KeyOfLevel(above)).isEmpty()
-        || (above == RowLevel::Patient && !ValueAbove(request, tag::PatientName).isEmpty());
+    if (IsBelowPatient(request))
+        return !isNode || !IsBelowNamelessPatient(request);
+    return !ValueAbove(request, KeyOfLevel(LevelOfRow(request.viewKind, request.depth - 1))).isEmpty();
 }
 
 void AddColumn(TDataset& dataset, const TQueryItem& column, const RequestRules& rules)
@@ -80,8 +92,7 @@ void AddKey(TDataset& dataset, const FindRequest& request, DicomTag tag)
 // answers tell it.
 void AddBirthDate(TDataset& dataset, const FindRequest& request, bool isNode)
 {
-    if (request.depth == 0 || LevelOfRow(request.viewKind, request.depth - 1) != RowLevel::Patient
-        || !ValueAbove(request, tag::PatientID).isEmpty())
+    if (!IsBelowPatient(request) || !ValueAbove(request, tag::PatientID).isEmpty())
         return;
     const TQueryItem* const birthDate = FindItem(request.rows.back(), tag::PatientBirthDate);
     if (!birthDate)
@@ -154,7 +165,7 @@ DicomTag KeyOfLevel(RowLevel level)
 
 std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const RequestRules& rules)
 {
-    if (!AreRowsNamed(request))
+    if (!AreRowsNamed(request, rules.isNode))
         return nullptr;
     const RowLevel level = LevelOfRow(request.viewKind, request.depth);
     auto dataset = std::make_unique<TDataset>();
@@ -173,6 +184,9 @@ std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const Requ
             AddKey(*dataset, request, tag);
     if (!rules.isNode)
         AddKey(*dataset, request, tag::PatientName);
+    if (IsBelowNamelessPatient(request))
+        for (const DicomTag tag : {tag::PatientName, tag::PatientID})
+            dataset->SetString(tag, kWithoutValue);
     AddBirthDate(*dataset, request, rules.isNode);
     // Many nodes answer in the character set of the request, which then should hold any text. But few old
     // ones would find a name in UTF-8.
@@ -191,8 +205,6 @@ std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& re
         if (column.value == kWithoutValue && !row.values.back().isEmpty())
             return {};
     }
-    if (std::ranges::all_of(row.values, &QString::isEmpty))
-        return {};
     return row;
 }
 

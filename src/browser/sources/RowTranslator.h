@@ -15,8 +15,8 @@ struct RequestRules
 
 // Null when the rows above don't name what is searched below them: such a request would find everything.
 std::unique_ptr<TDataset> MakeFindRequest(const FindRequest& request, const RequestRules& rules);
-// Nothing when the answer has none of the values, or belongs to another patient than the rows above: a
-// patient without an ID is searched by the name, which others have too.
+// Nothing when the answer belongs to another patient than the rows above: a patient without an ID is searched
+// by the name, which others have too.
 std::optional<FoundRow> ReadAnswer(const TDataset& answer, const FindRequest& request);
 
 // "PATIENT" to "IMAGE": what a row of that depth is.

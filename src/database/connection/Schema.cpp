@@ -51,6 +51,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
     {"idx_formerowner_study", "", "formerowner", "(dicstudid)"},
     {"idx_formername_study", "", "formername", "(dicstudid)"},
+    {"idx_studybirthdate_study", "", "studybirthdate", "(dicstudid)"},
     {"idx_journal_image", "", "journal", "(sopinstanceuid)"},
 };
 
@@ -387,6 +388,8 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
         {"formerowner", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
         // What its patient was called before his own data were corrected: a console may go on with that.
         {"formername", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
+        // What images say of a patient without an ID, whom it tells from others of his name.
+        {"studybirthdate", {{"dicstudid", Integer}, {"birthdate", Date}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on
@@ -424,7 +427,7 @@ bool HasTable(const IConnection& connection, const char* name)
 std::vector<QString> FindStudyNotes(const IConnection& connection)
 {
     std::vector<QString> tables;
-    for (const char* table : {"formerowner", "formername"})
+    for (const char* table : {"formerowner", "formername", "studybirthdate"})
         if (HasTable(connection, table))
             tables.emplace_back(QLatin1String(table));
     return tables;

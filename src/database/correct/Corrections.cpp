@@ -9,6 +9,7 @@
 #include "database/correct/StudyOwner.h"
 #include "database/records/RJournal.h"
 #include "database/store/ImageRows.h"
+#include "database/store/NamesakeRows.h"
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
@@ -17,6 +18,7 @@
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 
 #include <QFileInfo>
@@ -290,6 +292,19 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
     return QString();
 }
 
+std::vector<int> FindStudyIds(int patient, const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
+    return ReadIds(query.Bind("patient", patient));
+}
+
+// The study has got the date of the patient's row.
+void NoteBirthDate(int study, const TDBPatient& patient, const IConnection& connection)
+{
+    if (patient.patientID.trimmed().isEmpty())
+        NoteDate(study, patient.birthDate, connection);
+}
+
 // The study becomes the target's. A patient who is left without studies goes.
 void MoveRows(
     const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
@@ -310,21 +325,12 @@ void MoveRows(
     if (part.Bind("patient", target.id).Bind("uid", study.studyInstanceUID).ExecFirst()) {
         ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
         join.Run(connection, study.id, part.GetInt(0));
+        RemovePatientWithoutStudies(study.patientDBID, connection);
+        NoteBirthDate(part.GetInt(0), target, connection);
     } else {
-        for (const auto& [table, key] :
-            {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
-            TSqlQuery(connection,
-                QStringLiteral("UPDATE %1 SET dicpatid = :target WHERE %2 = :study")
-                    .arg(QLatin1String(table), QLatin1String(key)))
-                .Bind("target", target.id)
-                .Bind("study", study.id)
-                .Exec();
+        GiveStudy(study.id, target.id, connection);
+        NoteBirthDate(study.id, target, connection);
     }
-    TSqlQuery(connection,
-        "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
-        "dicpat.id)")
-        .Bind("id", study.patientDBID)
-        .Exec();
 }
 
 bool IsStillHis(const TDBStudy& study, const IConnection& connection)
@@ -443,6 +449,9 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         if (before.GetIdentity() != now.GetIdentity())
             NoteFormerName(before.id, before.GetIdentity(), connection);
         TDBPatient(now).Save(connection);
+        if (before.birthDate != now.birthDate)
+            for (const int study : FindStudyIds(before.id, connection))
+                NoteBirthDate(study, now, connection);
         TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};
         for (const SentStudy& study : FindStudies(connection, task.images))
@@ -529,11 +538,11 @@ void TCorrection::Run(const Task& task, std::list<TStudyJoin>& joins) const
     std::ranges::for_each(joins, &TStudyJoin::End);
 }
 
-// In one transaction, since there may be hundreds.
+// In one transaction, since there may be hundreds. Those of the date that is his stay.
 void TCorrection::PartRows(
-    const TDBPatient& patient, const std::vector<Sample>& studies, const TDataset* dated) const
+    const TDBPatient& patient, const std::vector<Sample>& studies, const QString& birthDate) const
 {
-    if (studies.empty() && !dated)
+    if (studies.empty())
         return;
     std::list<TStudyJoin> joins; // one for each study that gets another patient
     Task task;
@@ -541,20 +550,24 @@ void TCorrection::PartRows(
         joins.clear();
         if (LoadPatient(patient.id, connection).GetIdentity() != patient.GetIdentity())
             RaiseChangedMeanwhile();
-        if (dated) // first, else the others would get this row, as it has no date of birth
-            TImageRows(connection, *dated).AddBirthDate(patient.id);
         for (const auto& [study, image, imaged] : studies) {
             if (!IsStillHis(study, connection))
                 continue; // another workstation has moved the study already
-            const int target = image ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
+            int target = patient.id;
+            if (image)
+                NoteDate(study.id, DateOfDicomText(imaged.birthDate), connection);
+            if (!imaged.birthDate.isEmpty() && imaged.birthDate != birthDate)
+                target = TImageRows(connection, image->Data()).FindOrAddPatient();
             if (target != study.patientDBID)
                 MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
         }
+        TNamesakeRows(patient.GetIdentity(), connection).SortUndatedStudies();
     };
     Run(task, joins);
-    LogMessage(QStringLiteral("Application"), QStringLiteral("Correction"),
-        QStringLiteral("Studies parted from another patient of that name: %1").arg(joins.size()),
-        LogLevel::Information);
+    if (!joins.empty())
+        LogMessage(QStringLiteral("Application"), QStringLiteral("Correction"),
+            QStringLiteral("Studies parted from another patient of that name: %1").arg(joins.size()),
+            LogLevel::Information);
 }
 
 int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy) const
@@ -562,14 +575,17 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
     const IConnection connection = GetConnection(database.file);
     if (!patient.patientID.trimmed().isEmpty() || IsReadOnly(connection))
         return 0;
-    std::vector<Sample> others;
+    const QString birthDate = DateToDicomDate(patient.birthDate);
+    std::vector<Sample> parts;
     for (const int part : FindOtherParts(patient, onlyStudy, connection))
-        others.emplace_back().study.LoadByID(part, connection);
-    PartRows(patient, others, nullptr);
-    others.clear();
+        parts.emplace_back().study.LoadByID(part, connection);
+    PartRows(patient, parts, birthDate);
 
-    const auto images = FindSamples(patient.id, database, connection);
-    if (images.size() < 2)
+    auto images = FindSamples(patient.id, database, connection);
+    const bool isOnlyStudy = images.size() == 1;
+    const auto sorted = std::erase_if(
+        images, [&](const auto& study) { return FindNotedDate(study.first, connection).has_value(); });
+    if (images.empty() || isOnlyStudy)
         return 0;
     const auto read = [&](const std::vector<FoundImage>& series) {
         Sample sample{TDBStudy(patient.id), nullptr, {}};
@@ -586,7 +602,6 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         }
         return sample;
     };
-    const QString birthDate = DateToDicomDate(patient.birthDate);
     if (onlyStudy) {
         const auto only = images.find(*onlyStudy);
         const QString found = only == images.end() ? QString() : read(only->second).patient.birthDate;
@@ -604,39 +619,15 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         return !IsSamePatient({patient.GetIdentity(), {}}, {sample.patient.identity, {}});
     });
 
-    const auto dated = std::ranges::find_if(
-        samples, [](const Sample& sample) { return !sample.patient.birthDate.isEmpty(); });
-    const TDataset* const withDate =
-        birthDate.isEmpty() && dated != samples.end() ? &dated->image->Data() : nullptr;
-    // Only two dates are two patients.
-    if (std::ranges::none_of(samples, [&](const Sample& sample) {
-            return !sample.patient.birthDate.isEmpty()
-                && sample.patient.birthDate != dated->patient.birthDate;
-        })) {
-        PartRows(patient, {}, withDate);
-        return static_cast<int>(unread);
-    }
-
-    // Whose row it is: that of the date that it has, unless only the row was corrected. Without one it is
-    // that of studies without a date, if there are any.
-    const auto hasDate = [&](const QString& date) {
-        return std::ranges::any_of(
-            samples, [&](const Sample& sample) { return sample.patient.birthDate == date; });
-    };
+    // When no study has the date of the row, only the row was corrected: the first date stays his.
+    const auto dateOf = [](const Sample& sample) { return sample.patient.birthDate; };
     QString his = birthDate;
-    if (!hasDate(birthDate) && (birthDate.isEmpty() || unread == 0))
+    if (!his.isEmpty() && sorted == 0 && unread == 0
+        && std::ranges::find(samples, his, dateOf) == samples.end())
         for (const Sample& sample : samples)
-            if (his = sample.patient.birthDate; !his.isEmpty())
+            if (his = dateOf(sample); !his.isEmpty())
                 break;
-    const auto isOther = [&](const Sample& sample) {
-        return !sample.patient.birthDate.isEmpty() && sample.patient.birthDate != his;
-    };
-    // Nobody knows whose those without a date are where there are several patients.
-    if (std::ranges::any_of(samples, isOther))
-        for (Sample& sample : samples)
-            if (sample.patient.birthDate != his)
-                others.push_back(std::move(sample));
-    PartRows(patient, others, withDate);
+    PartRows(patient, samples, his);
     return static_cast<int>(unread);
 }
 
@@ -675,7 +666,7 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
         if (newPatient.id >= 0)
             LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
         newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
-        newStudy.Save(connection);
+        NoteBirthDate(newStudy.Save(connection), newPatient, connection);
         BeginToSave();
         transaction.Commit();
         patient = newPatient;

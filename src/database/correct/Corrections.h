@@ -60,7 +60,8 @@ private:
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
-    void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, const TDataset* dated) const;
+    void PartRows(
+        const TDBPatient& patient, const std::vector<Sample>& studies, const QString& birthDate) const;
     void EndIfStopped() const;
     void BeginToSave() const;
 };

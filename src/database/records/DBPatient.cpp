@@ -99,6 +99,15 @@ void TDBPatient::Read(const TSqlQuery& row)
     address = row.GetText(7);
 }
 
+int RemovePatientWithoutStudies(int patientDBID, const IConnection& connection)
+{
+    return TSqlQuery(connection,
+        "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
+        "dicpat.id)")
+        .Bind("id", patientDBID)
+        .Exec();
+}
+
 void AddPatient(
     TSqlFilter& filter, const PatientIdentity& patient, const QString& nameColumn, const QString& idColumn)
 {

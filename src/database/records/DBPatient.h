@@ -43,6 +43,9 @@ private:
     void Read(const TSqlQuery& row);
 };
 
+// Answers how many rows went: none while he has a study.
+int RemovePatientWithoutStudies(int patientDBID, const IConnection& connection);
+
 // That patient and no other. The case of letters tells IDs apart, but not names: one device writes them in
 // capitals, and the next one otherwise.
 void AddPatient(TSqlFilter& filter, const PatientIdentity& patient,

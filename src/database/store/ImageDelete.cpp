@@ -1,6 +1,7 @@
 #include "database/store/ImageDelete.h"
 
 #include "database/connection/Schema.h"
+#include "database/records/DBPatient.h"
 #include "database/store/DeletedFiles.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
@@ -88,10 +89,7 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
             RunFor(connection, QStringLiteral("DELETE FROM %1 WHERE dicstudid = :id").arg(table), study);
     }
     for (const int patient : patients)
-        rows += RunFor(connection,
-            "DELETE FROM dicpat WHERE id = :id AND NOT EXISTS (SELECT id FROM dicstud WHERE dicpatid = "
-            "dicpat.id)",
-            patient);
+        rows += RemovePatientWithoutStudies(patient, connection);
     return rows;
 }
 

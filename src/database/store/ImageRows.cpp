@@ -3,6 +3,7 @@
 #include "database/connection/Schema.h"
 #include "database/records/DBPatient.h"
 #include "database/store/ImageSelection.h"
+#include "database/store/NamesakeRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/texts/DisplayText.h"
 #include "interfaces/ImageNames.h"
@@ -244,19 +245,18 @@ bool TImageRows::IsStudyAsInImage(int study) const
     return filter.BindTo(query).ExecFirst();
 }
 
-std::optional<int> TImageRows::FindPatient() const
-{
-    TSqlFilter filter = PatientFilter();
-    if (const ImagedPatient patient = GetPatient(); patient.identity.id.trimmed().isEmpty())
-        AddDateOfBirth(filter, DateOfDicomText(patient.birthDate));
-    TSqlQuery query(m_connection,
-        QStringLiteral("SELECT FIRST 1 pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
-    return filter.BindTo(query).ExecFirst() ? std::optional(query.GetInt(0)) : std::nullopt;
-}
-
 int TImageRows::FindOrAddPatient() const
 {
-    const std::optional<int> found = FindPatient();
+    std::optional<int> found;
+    if (const ImagedPatient patient = GetPatient(); patient.identity.id.trimmed().isEmpty()) {
+        found = TNamesakeRows(patient.identity, m_connection).Find(DateOfDicomText(patient.birthDate));
+    } else {
+        const TSqlFilter filter = PatientFilter();
+        TSqlQuery query(m_connection,
+            QStringLiteral("SELECT FIRST 1 pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+        if (filter.BindTo(query).ExecFirst())
+            found = query.GetInt(0);
+    }
     return found ? *found : Add("dicpat", {});
 }
 
@@ -267,49 +267,32 @@ ImagedPatient TImageRows::GetPatient() const
     return patient;
 }
 
-// From then on it tells him from others of his name without an ID.
-void TImageRows::AddBirthDate(int patient) const
-{
-    const ImagedPatient imaged = GetPatient();
-    if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
-        return;
-    TSqlQuery(
-        m_connection, "UPDATE dicpat SET tag00100030 = :birthdate WHERE id = :id AND tag00100030 IS NULL")
-        .Bind("birthdate", DicomDateToDate(imaged.birthDate))
-        .Bind("id", patient)
-        .Exec();
-}
-
 // The first image of a study may lack the date of birth, which tells a patient without an ID from others of
-// his name. With the date, the study gets its own patient. Answers who that is.
+// his name. Answers whose the study is now.
 int TImageRows::FollowBirthDate(int patient, int study) const
 {
     const ImagedPatient imaged = GetPatient();
     if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
         return patient;
-    TSqlQuery query(m_connection,
-        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id) FROM dicpat pat "
-        "WHERE pat.id = :id AND pat.tag00100030 IS NULL");
-    if (!query.Bind("id", patient).ExecFirst())
+    TSqlQuery row(m_connection, "SELECT tag00100030 FROM dicpat WHERE id = :id");
+    const std::optional<QDate> noted = FindNotedDate(study, m_connection);
+    if (noted ? noted->isValid() : row.Bind("id", patient).ExecFirst() && !row.IsNull(0))
         return patient;
-    const bool isOnlyStudy = query.GetInt(0) == 1;
-    const std::optional<int> known = FindPatient();
-    if (isOnlyStudy && !known) {
-        AddBirthDate(patient);
-        return patient;
+    GiveStudy(study, FindOrAddPatient(), m_connection);
+    return SortNewDate(study);
+}
+
+// Answers whose the study is then.
+int TImageRows::SortNewDate(int study) const
+{
+    const ImagedPatient imaged = GetPatient();
+    if (imaged.identity.id.trimmed().isEmpty()) {
+        NoteDate(study, DateOfDicomText(imaged.birthDate), m_connection);
+        TNamesakeRows(imaged.identity, m_connection).SortUndatedStudies();
     }
-    const int own = known ? *known : Add("dicpat", {});
-    for (const auto& [table, key] :
-        {std::pair("dicstud", "id"), {"dicseries", "dicstudid"}, {"dicinstance", "dicstudid"}})
-        TSqlQuery(m_connection,
-            QStringLiteral("UPDATE %1 SET dicpatid = :own WHERE %2 = :study")
-                .arg(QLatin1String(table), QLatin1String(key)))
-            .Bind("own", own)
-            .Bind("study", study)
-            .Exec();
-    if (isOnlyStudy)
-        TSqlQuery(m_connection, "DELETE FROM dicpat WHERE id = :id").Bind("id", patient).Exec();
-    return own;
+    TSqlQuery query(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
+    query.Bind("id", study).ExecFirst();
+    return query.GetInt(0);
 }
 
 // A study stays together, also when one of its images lacks the date of birth.
@@ -320,8 +303,8 @@ std::pair<int, int> TImageRows::FindOrAddStudy() const
         query.Bind("id", *study).ExecFirst();
         return {FollowBirthDate(query.GetInt(0), *study), *study};
     }
-    const int patient = FindOrAddPatient();
-    return {patient, Add("dicstud", {{"dicpatid", patient}})};
+    const int study = Add("dicstud", {{"dicpatid", FindOrAddPatient()}});
+    return {SortNewDate(study), study};
 }
 
 bool TImageRows::HasStem(const QString& stem) const

@@ -49,11 +49,8 @@ public:
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
     // Whom the image names, with his date of birth as rows have it.
     ImagedPatient GetPatient() const;
-    // His row. Patients of one name without an ID have one for each date of birth,
-    // and one for the images that lack it: nobody knows whose these are.
+    // His row, as his date of birth tells where he has no ID.
     int FindOrAddPatient() const;
-    // Does nothing where his row has one, or he has an ID.
-    void AddBirthDate(int patient) const;
     // The row of his study; nothing when it isn't there.
     std::optional<int> FindStudy() const;
     // Whether the rows of the study and its patient say the same as the image. Not asked are his name and ID,
@@ -65,10 +62,10 @@ public:
 private:
     TSqlFilter PatientFilter() const;
     void AddSeries(TSqlFilter& filter) const;
-    TSqlFilter SeriesFilter() const; // also asks for its patient and study
-    std::optional<int> FindPatient() const;
+    TSqlFilter SeriesFilter() const;            // also asks for its patient and study
     std::pair<int, int> FindOrAddStudy() const; // the ids of the patient and of the study
     int FollowBirthDate(int patient, int study) const;
+    int SortNewDate(int study) const;
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;

@@ -36,75 +36,73 @@ int JoinWithStudy(Namesakes& namesakes, const ImagedPatient& patient, int studyK
         : JoinPatient(namesakes.patients, patient);
 }
 
-bool HasID(const PatientIdentity& patient)
+// The key of the patient, whose place among those of his name the action answers when he has no ID.
+template <class Action> int KeyAmongNamesakes(const PatientIdentity& patient, Action findPlace)
 {
-    return !patient.id.trimmed().isEmpty();
+    TIDService& ids = GetIDService();
+    const int key = ids.GetPatientKey(patient);
+    if (!patient.id.trimmed().isEmpty())
+        return key;
+    KnownNames& known = GetKnownNames();
+    const std::lock_guard lock(known.mutex);
+    return ids.GetPatientKey(patient, findPlace(known.names[key]));
+}
+
+bool IsKnownStudy(int studyKey)
+{
+    return !GetIDService().GetStudyUID(studyKey).isEmpty();
 }
 
 }
 
 int RememberPatient(const ImagedPatient& patient, int studyKey)
 {
-    TIDService& ids = GetIDService();
-    const int key = ids.GetPatientKey(patient.identity);
-    if (HasID(patient.identity))
-        return key;
-
-    KnownNames& known = GetKnownNames();
-    const std::lock_guard lock(known.mutex);
-    Namesakes& namesakes = known.names[key];
-    const bool hasStudy = !ids.GetStudyUID(studyKey).isEmpty();
-    if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend()) {
-        if (namesakes.patients.empty())
-            namesakes.patients.push_back(patient);
-        else
-            IsOneMoreOf(namesakes.patients[*study], patient); // takes over a date of birth that was missing
-        return ids.GetPatientKey(patient.identity, *study);
-    }
-    const int place =
-        hasStudy ? JoinWithStudy(namesakes, patient, studyKey) : JoinPatient(namesakes.patients, patient);
-    namesakes.latest = place;
-    if (hasStudy)
-        namesakes.studies.insert(studyKey, place);
-    return ids.GetPatientKey(patient.identity, place);
+    return KeyAmongNamesakes(patient.identity, [&](Namesakes& namesakes) {
+        if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend()) {
+            if (namesakes.patients.empty())
+                namesakes.patients.push_back(patient);
+            else
+                IsOneMoreOf(
+                    namesakes.patients[*study], patient); // takes over a date of birth that was missing
+            return *study;
+        }
+        const bool hasStudy = IsKnownStudy(studyKey);
+        namesakes.latest =
+            hasStudy ? JoinWithStudy(namesakes, patient, studyKey) : JoinPatient(namesakes.patients, patient);
+        if (hasStudy)
+            namesakes.studies.insert(studyKey, namesakes.latest);
+        return namesakes.latest;
+    });
 }
 
 int ExpectPatient(const ImagedPatient& patient, int studyKey)
 {
-    TIDService& ids = GetIDService();
-    const int key = ids.GetPatientKey(patient.identity);
-    if (HasID(patient.identity))
-        return key;
-    KnownNames& known = GetKnownNames();
-    const std::lock_guard lock(known.mutex);
-    Namesakes& namesakes = known.names[key];
-    const auto study = namesakes.studies.constFind(studyKey);
-    const int place =
-        study != namesakes.studies.cend() ? *study : JoinWithStudy(namesakes, patient, studyKey);
-    if (!ids.GetStudyUID(studyKey).isEmpty())
-        namesakes.expected.insert(studyKey, place);
-    return ids.GetPatientKey(patient.identity, place);
+    return KeyAmongNamesakes(patient.identity, [&](Namesakes& namesakes) {
+        const auto study = namesakes.studies.constFind(studyKey);
+        if (study != namesakes.studies.cend()
+            && (namesakes.patients.empty() || IsSamePatient(namesakes.patients[*study], patient)))
+            return *study;
+        if (study != namesakes.studies.cend()) // it was corrected since
+            namesakes.studies.erase(study);
+        const int place = JoinWithStudy(namesakes, patient, studyKey);
+        if (IsKnownStudy(studyKey))
+            namesakes.expected.insert(studyKey, place);
+        return place;
+    });
 }
 
 void KeepPatientKey(const PatientIdentity& patient, int studyKey)
 {
-    if (HasID(patient) || GetIDService().GetStudyUID(studyKey).isEmpty())
-        return;
-    const int key = GetIDService().GetPatientKey(patient);
-    KnownNames& known = GetKnownNames();
-    const std::lock_guard lock(known.mutex);
-    Namesakes& namesakes = known.names[key];
-    namesakes.studies.insert(studyKey, namesakes.PlaceOf(studyKey));
+    KeyAmongNamesakes(patient, [&](Namesakes& namesakes) {
+        const int place = namesakes.PlaceOf(studyKey);
+        if (IsKnownStudy(studyKey))
+            namesakes.studies.insert(studyKey, place);
+        return place;
+    });
 }
 
 int FindPatientKey(const PatientIdentity& patient, int studyKey)
 {
-    TIDService& ids = GetIDService();
-    const int key = ids.GetPatientKey(patient);
-    if (HasID(patient))
-        return key;
-    KnownNames& known = GetKnownNames();
-    const std::lock_guard lock(known.mutex);
-    const auto namesakes = known.names.constFind(key);
-    return namesakes == known.names.cend() ? key : ids.GetPatientKey(patient, namesakes->PlaceOf(studyKey));
+    return KeyAmongNamesakes(
+        patient, [&](const Namesakes& namesakes) { return namesakes.PlaceOf(studyKey); });
 }

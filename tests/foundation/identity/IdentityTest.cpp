@@ -1,6 +1,7 @@
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/ImagedPatient.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 
 #include <gtest/gtest.h>
@@ -72,6 +73,18 @@ TEST(ImagedPatients, AreTheSameForEveryoneWhoAsks)
     EXPECT_TRUE(IsSamePatient(unclear, rex));
     EXPECT_FALSE(IsSamePatient(unclear, older) || IsSamePatient(unclear, younger));
     EXPECT_TRUE(IsSamePatient(CompletedBy({older, rex, younger}, younger), younger));
+}
+
+TEST(ImagedPatients, GetTheStudiesThatWereCorrected)
+{
+    const int study = GetIDService().GetStudyKey("1.2.6010");
+    const auto born = [](const char* date) { return ImagedPatient{{"", "Hasso^Corrected"}, date}; };
+    const int former = RememberPatient(born("20150101"), study);
+    EXPECT_EQ(ExpectPatient(born(""), study), former);
+    const int now = ExpectPatient(born("20160101"), study);
+    EXPECT_NE(now, former);
+    EXPECT_EQ(RememberPatient(born("20160101"), study), now);
+    EXPECT_EQ(RememberPatient(born("20160101"), GetIDService().GetStudyKey("1.2.6011")), now);
 }
 
 TEST(IDService, PartedSeriesAreFoundByTheStoredOne)
