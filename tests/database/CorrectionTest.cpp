@@ -449,10 +449,10 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseDataWereWrong)
         {"an ID that was lacking", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", ""}, true},
         {"two IDs of one name", {"Smith^Ann", "7", ""}, {"Smith^Ann", "8", ""}},
         {"an ID that everybody has", {"Jones", "0", ""}, {"Smith", "0", ""}},
-        {"an unknown patient", {"Unknown", "", ""}, {"Smith^Ann", "8", "19600203"}},
+        {"an unknown patient", {"Unknown", "", ""}, {"Smith^Ann", "8", "19600203"}, true},
         {"an unknown patient with a number", {"Unknown", "E12", ""}, {"Smith^Ann", "8", "19600203"}},
-        {"ID and date typed in later", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", "19600203"}},
-        {"a misspelt animal", {"Smiht^Rex", "", "20150101"}, {"Smith^Rex", "", "20150101"}},
+        {"ID and date typed in later", {"Smith^Ann", "", ""}, {"Smith^Ann", "8", "19600203"}, true},
+        {"a misspelt animal", {"Smiht^Rex", "", "20150101"}, {"Smith^Rex", "", "20150101"}, true},
         {"name and ID wrong", {"Smiht^Ann", "7", "19600203"}, {"Smith^Ann", "8", "19600203"}},
     };
     enum class Way
@@ -466,6 +466,7 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseDataWereWrong)
     for (const auto& [name, before, now, isToldByThem] : cases)
         for (const Way way : {Way::Corrected, Way::RowOnly, Way::OnDisc, Way::Moved}) {
             SCOPED_TRACE(std::string(name) + ", way " + std::to_string(int(way)));
+            const QDateTime begin = QDateTime::currentDateTime().addSecs(-300);
             const auto store = [&](const char* series, int minutes) {
                 const QDateTime then = QDateTime::currentDateTime().addSecs(60 * minutes);
                 return Store({.patientName = before.patientName,
@@ -473,6 +474,8 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseDataWereWrong)
                     .series = series,
                     .instance = QString(series) + ".1",
                     .others = {{tag::PatientBirthDate, before.birthDate},
+                        {tag::StudyDate, DateToDicomDate(begin.date())},
+                        {tag::StudyTime, TimeToDicomTime(begin.time())},
                         {tag::AcquisitionDate, DateToDicomDate(then.date())},
                         {tag::AcquisitionTime, TimeToDicomTime(then.time())}}});
             };
@@ -510,6 +513,13 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseDataWereWrong)
                 EXPECT_EQ(ValueIn(late, tag::PatientID).toStdString(), owner.id) << series;
             }
             EXPECT_EQ(Count("dicstud"), 1 + isMoved + !isFollowing);
+            if (!isFollowing) { // until the user joins the two parts
+                TDBStudy part;
+                part.LoadByStudyInstanceUID("1.2.3", {}, {{before.id, before.patientName}});
+                TCorrection().MoveStudy(part, FindPatient({.patient = {{now.id, now.patientName}}}));
+                EXPECT_EQ(ValueIn(store("4", 40), tag::PatientName), now.patientName);
+                EXPECT_EQ(Count("dicstud"), 2);
+            }
             for (const char* id : {before.id, now.id})
                 for (const char* patientName : {before.patientName, now.patientName})
                     m_store.DeletePatient({.patient = {{id, patientName}}}, true);
@@ -518,29 +528,44 @@ TEST_F(Correcting, AllThatComesOfAStudyFollowsAPatientWhoseDataWereWrong)
         }
 }
 
-// The patient of a worklist entry was renamed, since it was used for somebody else. His own examination begins
-// later, with the same study UID.
+// The patient of a worklist entry was renamed, since it was used for somebody else. His own examination
+// begins at another time, with the same study UID.
 TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
 {
-    const auto store = [&](const char* series, const char* studyTime) {
-        return ValueIn(Store({.patientName = "Jones",
-                           .patientID = "1",
-                           .series = series,
-                           .instance = QString(series) + ".1",
-                           .others = {{tag::StudyTime, studyTime}}}),
-            tag::PatientName)
-            .toStdString();
+    const struct
+    {
+        const char* name;
+        PatientIdentity lender;
+        PatientIdentity other;
+    } cases[] = {
+        {"others", {"1", "Jones"}, {"2", "Smith"}},
+        {"two animals with their owner's ID", {"4711", "Smith^Rex"}, {"4711", "Smith^Max"}},
+        {"without an ID", {"", "Smith^Rex"}, {"3", "Smith^Max"}},
     };
-    store("1", "101500");
-    const TDBPatient jones = PatientNamed("Jones");
-    TDBPatient smith = jones;
-    smith.patientName = "Smith";
-    smith.patientID = "2";
-    TCorrection().ChangePatient(jones, smith);
-    EXPECT_EQ(store("2", "101500.25"), "Smith");
-    EXPECT_EQ(store("3", "114000"), "Jones");
-    EXPECT_EQ(store("4", "101500"), "Smith");
-    EXPECT_EQ(store("5", "114000"), "Jones");
+    for (const auto& [name, lender, other] : cases) {
+        SCOPED_TRACE(name);
+        const auto ownerOf = [&](const char* series, const char* studyDate, const char* studyTime) {
+            return ValueIn(Store({.patientName = lender.name,
+                               .patientID = lender.id,
+                               .series = series,
+                               .instance = QString(series) + ".1",
+                               .others = {{tag::StudyDate, studyDate}, {tag::StudyTime, studyTime}}}),
+                tag::PatientName);
+        };
+        ownerOf("1", "20270102", "101500");
+        const TDBPatient wrong = FindPatient({.patient = lender});
+        TDBPatient right = wrong;
+        right.patientName = other.name;
+        right.patientID = other.id;
+        TCorrection().ChangePatient(wrong, right);
+        EXPECT_EQ(ownerOf("2", "20270102", "101500.25"), other.name);
+        EXPECT_EQ(ownerOf("4", "20270102", "114000"), lender.name);
+        EXPECT_EQ(ownerOf("5", "20270102", "101500"), other.name);
+        EXPECT_EQ(ownerOf("6", "20270109", "101500"), lender.name);
+        EXPECT_EQ(ownerOf("7", "20270102", ""), lender.name) << "nothing tells";
+        for (const PatientIdentity& patient : {lender, other})
+            m_store.DeletePatient({.patient = patient}, true);
+    }
 }
 
 // An account may not create it, or a backup of a former version was put back while the program runs.

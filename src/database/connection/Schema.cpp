@@ -387,7 +387,12 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
         // Whose a study was before it went to its patient, where images are only on discs and can't tell it.
         {"formerowner", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
         // What its patient was called before his own data were corrected: a console may go on with that.
-        {"formername", {{"dicstudid", Integer}, {"patientid", Text, 64}, {"patientname", Text, 255}}},
+        {"formername", {
+            {"dicstudid", Integer},
+            {"dicpatid", Integer},
+            {"patientid", Text, 64},
+            {"patientname", Text, 255},
+        }},
         // What images say of a patient without an ID, whom it tells from others of his name.
         {"studybirthdate", {{"dicstudid", Integer}, {"birthdate", Date}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it

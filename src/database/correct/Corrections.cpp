@@ -326,6 +326,8 @@ void MoveRows(
         ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
         join.Run(connection, study.id, part.GetInt(0));
         RemovePatientWithoutStudies(study.patientDBID, connection);
+        if (former != target.GetIdentity())
+            NoteFormerName(part.GetInt(0), former, connection);
         NoteBirthDate(part.GetInt(0), target, connection);
     } else {
         GiveStudy(study.id, target.id, connection);
@@ -446,12 +448,13 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
     task.changeRows = [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
-        if (before.GetIdentity() != now.GetIdentity())
-            NoteFormerName(before.id, before.GetIdentity(), connection);
         TDBPatient(now).Save(connection);
-        if (before.birthDate != now.birthDate)
-            for (const int study : FindStudyIds(before.id, connection))
+        for (const int study : FindStudyIds(before.id, connection)) {
+            if (before.GetIdentity() != now.GetIdentity())
+                NoteFormerName(study, before.GetIdentity(), connection);
+            if (before.birthDate != now.birthDate)
                 NoteBirthDate(study, now, connection);
+        }
         TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};
         for (const SentStudy& study : FindStudies(connection, task.images))

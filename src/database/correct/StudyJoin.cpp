@@ -102,8 +102,8 @@ void TStudyJoin::Run(const IConnection& connection, int study, int target)
         .Bind("study", study)
         .Exec();
     for (const QString& table : FindStudyNotes(connection))
-        TSqlQuery(
-            connection, QStringLiteral("UPDATE %1 SET dicstudid = :target WHERE dicstudid = :study").arg(table))
+        TSqlQuery(connection,
+            QStringLiteral("UPDATE %1 SET dicstudid = :target WHERE dicstudid = :study").arg(table))
             .Bind("target", target)
             .Bind("study", study)
             .Exec();

@@ -56,14 +56,9 @@ bool FindHeader(int study, const ImageDatabase& database, const IConnection& con
     return true;
 }
 
-bool IsNotedIn(const char* table, int study, const PatientIdentity& patient, const IConnection& connection)
+bool IsNoted(TSqlQuery& query, const PatientIdentity& patient)
 {
-    if (!HasTable(connection, table))
-        return false;
-    TSqlQuery query(connection,
-        QStringLiteral("SELECT patientid, patientname FROM %1 WHERE dicstudid = :study")
-            .arg(QLatin1String(table)));
-    query.Bind("study", study).Exec();
+    query.Exec();
     while (query.Next())
         if (IsSameOwner({.id = query.GetText(0), .name = query.GetText(1)}, patient))
             return true;
@@ -72,8 +67,26 @@ bool IsNotedIn(const char* table, int study, const PatientIdentity& patient, con
 
 bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
 {
-    return IsNotedIn("formerowner", study, patient, connection)
-        || IsNotedIn("formername", study, patient, connection);
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"formerowner", "formername"}, [&](const char* table) {
+            if (!HasTable(connection, table))
+                return false;
+            TSqlQuery query(connection,
+                QStringLiteral("SELECT patientid, patientname FROM %1 WHERE dicstudid = :study")
+                    .arg(QLatin1String(table)));
+            return IsNoted(query.Bind("study", study), patient);
+        });
+}
+
+// Whether the study's patient was called so before somebody corrected his data.
+bool IsFormerName(int study, const PatientIdentity& name, const IConnection& connection)
+{
+    if (!HasTable(connection, "formername"))
+        return false;
+    TSqlQuery query(connection,
+        "SELECT former.patientid, former.patientname FROM formername former JOIN dicstud stud "
+        "ON stud.id = former.dicstudid AND stud.dicpatid = former.dicpatid WHERE stud.id = :study");
+    return IsNoted(query.Bind("study", study), name);
 }
 
 struct StoredStudy
@@ -126,34 +139,46 @@ bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
         && IsSameOwner({.id = {}, .name = patient.patientName}, {.id = {}, .name = name});
 }
 
-// Whether the patient was called so before somebody corrected his data. He may only have got those of another
-// one, as the images were made with a wrong worklist entry: whom this names keeps his own examination, which
-// begins at another time.
-bool IsFormerName(const StoredStudy& study, const TDBPatient& patient, const TDataset& image,
-    const IConnection& connection)
+// Whether the image surely is of the examination that began when the study did.
+bool HasBeginOf(
+    int study, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
+    TDBStudy stored;
+    stored.LoadByID(study, connection);
+    const QTime time = TimeOfDicomText(image.GetString(tag::StudyTime));
+    if (!time.isValid() || time != stored.studyTime)
+        return false;
+    const QDate day = DateOfDicomText(image.GetString(tag::StudyDate));
+    if (day == stored.studyDate)
+        return true;
+    const AttributeValues corrections = FindMissingCorrections(study, image, database, connection);
+    return std::ranges::find(corrections, tag::StudyDate, &AttributeValue::tag) != corrections.end();
+}
+
+// Whether a new series goes on with the study of the patient, though it names another one. When the images
+// were made with a wrong worklist entry, whom this names gets the same study UID for his own examination.
+// That begins at another time.
+bool GoesOnWith(const StoredStudy& study, const TDBPatient& patient, std::optional<int> own,
+    const TDataset& image, const ImageDatabase& database, const IConnection& connection)
+{
+    if (!HasBeginOf(study.id, image, database, connection)
+        || (own && HasBeginOf(*own, image, database, connection)))
+        return false;
     const PatientIdentity given{
         .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
-    if (!IsNotedIn("formername", study.id, given, connection))
-        return false;
-    if (given.id.trimmed().isEmpty() || given.id.trimmed() == patient.patientID.trimmed()
-        || IsMisspelt(given.name, patient.patientName))
-        return true;
-    TDBStudy stored;
-    stored.LoadByID(study.id, connection);
-    const QTime begin = TimeOfDicomText(image.GetString(tag::StudyTime));
-    return !begin.isValid() || !stored.studyTime.isValid() || begin == stored.studyTime;
+    // Who has no ID has no worklist entry that somebody could take for another patient.
+    return given.id.trimmed().isEmpty() || IsFormerName(study.id, given, connection)
+        || IsSamePerson(patient, image);
 }
 
 // Of a study that is stored under the patient, and an image that arrives under another one. All of it follows
-// a person whose name or ID was wrong. When the study went to somebody else, a series that isn't there may be
-// of another examination: unless it is surely older, it stays with the patient whom it names. Two parts can
-// be seen and joined, and a wrong name can't.
-Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, const TDataset& image,
-    const ImageDatabase& database, const IConnection& connection)
+// a patient whose data were corrected. When the study went to somebody else, a series that isn't there may be
+// of another examination: unless it is surely older, or surely goes on with the study, it stays with the
+// patient whom it names. Two parts can be seen and joined, and a wrong name can't.
+Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, std::optional<int> own,
+    const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
-    const bool isWhole = study.hasSeries || IsSamePerson(patient, image)
-        || IsFormerName(study, patient, image, connection);
+    const bool isWhole = study.hasSeries || GoesOnWith(study, patient, own, image, database, connection);
     Correction newer = Correction::Conflict;
     FindHeader(study.id, database, connection, [&](const TDataset& header) {
         newer = ::FindNewer(header, image);
@@ -198,26 +223,17 @@ void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnec
         .Bind("name", CutText(former.name, 255))
         .Bind("study", studyDBID)
         .Exec();
-    if (!HasTable(connection, "formername"))
-        return;
-    // What he was called before no longer is the study's patient.
-    TSqlQuery(connection,
-        "INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT dicstudid, patientid, patientname "
-        "FROM formername WHERE dicstudid = :study")
-        .Bind("study", studyDBID)
-        .Exec();
-    TSqlQuery(connection, "DELETE FROM formername WHERE dicstudid = :study").Bind("study", studyDBID).Exec();
 }
 
-void NoteFormerName(int patientDBID, const PatientIdentity& former, const IConnection& connection)
+void NoteFormerName(int studyDBID, const PatientIdentity& former, const IConnection& connection)
 {
     if (HasTable(connection, "formername"))
         TSqlQuery(connection,
-            "INSERT INTO formername (dicstudid, patientid, patientname) SELECT id, "
-            "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255)) FROM dicstud WHERE dicpatid = :id")
+            "INSERT INTO formername (dicstudid, dicpatid, patientid, patientname) SELECT id, dicpatid, "
+            "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255)) FROM dicstud WHERE id = :study")
             .Bind("patient", CutText(former.id, 64))
             .Bind("name", CutText(former.name, 255))
-            .Bind("id", patientDBID)
+            .Bind("study", studyDBID)
             .Exec();
 }
 
@@ -243,7 +259,7 @@ std::optional<MovedStudy> FindMovedStudy(
     for (const StoredStudy& study : studies | std::views::take(kMost)) {
         TDBPatient patient;
         patient.LoadByID(study.patient, connection);
-        const Correction newer = FindNewer(study, patient, image, database, connection);
+        const Correction newer = FindNewer(study, patient, own, image, database, connection);
         if (newer == Correction::First)
             return MovedStudy{study.id, patient, newer};
         if (newer == Correction::Second && !former && !own)

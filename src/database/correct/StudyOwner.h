@@ -13,8 +13,9 @@ std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, co
 
 // To be called before a study gets another patient: files on discs can't note whose they were.
 void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnection& connection);
-// To be called before a patient gets another name or ID: all that still comes of his studies is his.
-void NoteFormerName(int patientDBID, const PatientIdentity& former, const IConnection& connection);
+// To be called when the study's patient has got another name or ID, or a part of it that came under another
+// one: all that still comes of it under the former name is his.
+void NoteFormerName(int studyDBID, const PatientIdentity& former, const IConnection& connection);
 
 // A study that is stored under another patient than an arriving image of it says, since one of the two was
 // corrected.
