@@ -1,3 +1,4 @@
+#include "browser/query/WindowWish.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
@@ -8,6 +9,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "interfaces/FullPath.h"
 #include "interfaces/SeriesPlacement.h"
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
@@ -66,6 +68,21 @@ std::string Shown(int window = 0)
         names << (views.empty() ? QStringLiteral("-") : views.front()->GetDataItem()->GetSOPInstanceUID());
     }
     return names.join(' ').toStdString();
+}
+
+// As the user opens studies from the patient list, beside what he sees.
+void OpenBeside(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>&)
+{
+    TWindowWish wish(window, nullptr, false);
+    wish.Gather(tree);
+    wish.End();
+}
+
+// As another program hands over an image.
+void OpenFile(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>&)
+{
+    OpenFiles(
+        {tree.GetImages().front().path->GetFullImagePath()}, &window, HangOpened(window.GetWindowTag()));
 }
 
 class Hanging : public testing::Test
@@ -711,4 +728,67 @@ TEST_F(Hanging, MammogramsHangAgainByTheirViews)
             GetHangingProtocolManager().DeleteProtocol(
                 QString(GetHangingProtocolManager().GetProtocols().front().fileName));
     }
+}
+
+// Whether it comes from the patient list or as a file.
+TEST_F(Hanging, APriorIsSeenBesideTheNewStudy)
+{
+    struct Case
+    {
+        const char* name;
+        const char* modality;
+        int series; // of the new study
+        int active; // the area in which the user works
+        std::vector<const char*> opened;
+        const char* shown;
+    };
+    const Case cases[] = {
+        {"as long as there is room", "MR", 1, 0, {"2025"}, "2026.1 2025.1"},
+        {"the last series makes room", "MR", 3, 0, {"2025"}, "2026.1 2025.1"},
+        {"unless the user works there", "CT", 2, 1, {"2025"}, "2025.1 2026.2"},
+        {"an older one instead of it", "MR", 2, 0, {"2025", "2024"}, "2026.1 2024.1"},
+        {"the newest stays", "MR", 2, 0, {"2024", "2025"}, "2026.1 2025.1"},
+        {"beside a single image", "ES", 1, 0, {"2025"}, "2026.1 2025.1"},
+        {"a study that is shown", "MR", 3, 0, {"2026"}, "2026.1 2026.2"},
+    };
+    int number = 0;
+    for (const Case& c : cases)
+        for (const bool isFile : {false, true}) {
+            const QString patient = QStringLiteral("2.%1").arg(++number);
+            for (int s = 1; s <= c.series; ++s) {
+                const QByteArray series = QByteArray::number(s);
+                Store(patient, {c.modality, "20260101", series.constData(), series.constData(), "New"});
+            }
+            for (const char* date : {"20250101", "20240101"})
+                Store(patient, {c.modality, date, "1", "1", "Prior"});
+            Open(patient, NewDataLoaded, 0, "20260101");
+            GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(c.active)->GetViewPort(0));
+            for (const QString year : c.opened)
+                Open(patient, isFile ? OpenFile : OpenBeside, 0, year + "0101");
+            QString shown = QString::fromStdString(Shown()).remove(patient + u'.').remove("0101");
+            EXPECT_EQ(shown.replace(".1 ", " ").chopped(2).toStdString(), c.shown)
+                << c.name << (isFile ? ", a file" : "");
+        }
+}
+
+TEST_F(Hanging, MammogramsComeBesideThoseOfTheNewStudy)
+{
+    for (const char* year : {"2022", "2024", "2026"})
+        for (const QString& file : MakeMammograms(m_folder, year, 0.5))
+            GetDataBase()->ImportFile(file);
+    const auto beside = [](const char* prior, std::initializer_list<int> views) {
+        QStringList names;
+        for (const int view : views)
+            names << QString("1.4.%1.%2.1 1.4.2026.%2.1").arg(prior).arg(view);
+        return names.join(' ').toStdString();
+    };
+    Open("1.4", NewDataLoaded, 0, "2026");
+    for (const char* prior : {"2024", "2022"}) {
+        Open("1.4", OpenBeside, 0, prior);
+        EXPECT_EQ(Shown(), beside(prior, {3, 4, 1, 2}));
+    }
+    Press(kLeftWithPrior);
+    EXPECT_EQ(Shown(), beside("2024", {3, 1}));
+    Open("1.4", OpenBeside, 0, "2022");
+    EXPECT_EQ(Shown(), beside("2022", {3, 1})) << "the user has chosen the layout";
 }

@@ -305,9 +305,9 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
         EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then
     };
-    const auto firstShown = [] {
-        const auto views = Grid().GetSeriesArea(0)->GetViews();
-        return views.empty() ? QString() : views[0]->GetDataItem()->GetSOPInstanceUID();
+    const auto active = [] {
+        const auto view = GetGUIManager()->GetActiveViewItem();
+        return view ? view->GetDataItem()->GetSOPInstanceUID() : QString();
     };
 
     // There is room for four series, and neither the dose map nor the directory can be shown. The report of
@@ -318,17 +318,17 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm")
           << PydicomFile("dicomdirtests/DICOMDIR");
     open(files);
-    EXPECT_EQ(firstShown(), "1.2.3.1.0");
+    EXPECT_EQ(active(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
     EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("DICOMDIR"); }));
 
     // One slice, then the others of its series, then one of these
     const QStringList slices = MakeSeries(folder, 6, 3);
     open({slices[0]});
-    EXPECT_EQ(firstShown(), "1.2.3.6.0");
+    EXPECT_EQ(active(), "1.2.3.6.0");
     open(slices);
     open({slices[2]});
-    EXPECT_EQ(GetGUIManager()->GetActiveViewItem()->GetDataItem()->GetSOPInstanceUID(), "1.2.3.6.2");
+    EXPECT_EQ(active(), "1.2.3.6.2");
     GetLoadActions().Clear();
 }
 

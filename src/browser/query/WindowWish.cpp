@@ -8,6 +8,7 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
+#include "viewer/grid/SeriesPlacement.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "viewer/studies/UnsavedImages.h"
 
@@ -83,7 +84,7 @@ TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded
             LeaveFormerRequests(wish->GetWindowTag(), wish);
         }
     });
-    m_wish->SetOnFirstImage(HangFirst);
+    m_wish->SetOnFirstImage(HangOpened(window.GetWindowTag()));
     GetLoadActions().Add(m_wish);
 }
 
@@ -161,6 +162,7 @@ void TWindowWish::Open(const TStudyTree& studies)
         m_wish->SetOnFirstItem({});
         return;
     }
+    m_wish->SetOnFirstImage([window](const IDataItem& first) { MakeRoomFor(first, window); });
     LeaveFormerRequests(window, m_wish.get());
     if (m_closesLoaded)
         NewDataLoaded(m_window, studies, m_wish);

@@ -48,6 +48,11 @@ MammoLayout FourViewLayout()
     return layout;
 }
 
+MammoLayout AllPriorsLayout()
+{
+    return *std::ranges::find(kLayouts, "actMammoAllPriors", &MammoLayout::name);
+}
+
 std::vector<MammoPlace> MammoLayout::GetPlaces() const
 {
     std::vector<MammoPlace> result;
