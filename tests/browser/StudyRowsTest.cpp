@@ -331,3 +331,30 @@ TEST(RowOrder, ComparesByRepresentation)
                                                  : order.IsBefore(*rows.back(), *rows.front()));
         }
 }
+
+// The list selects the first row of a search, and opens it at once.
+TEST(RowOrder, TheNewestStudyOfAPatientComesFirst)
+{
+    const auto sortedByName = [](THeaders headers) {
+        for (TTagItem& column : headers[PatientStudyHeader])
+            column.sortOrder = column.tag == tag::PatientName ? soAscending : soNone;
+        return headers;
+    };
+    for (const THeaders& headers : {DatabaseColumns(), DirectoryColumns(), sortedByName(DatabaseColumns())}) {
+        const RowOrder order(headers[PatientStudyHeader]);
+        std::vector<TQuerySet> rows(4);
+        const auto fill = [&](int row, const char* name, const char* date, const char* time) {
+            rows[row].items = {{tag::PatientName, VR::PN, name}, {tag::StudyDate, VR::DA, date},
+                {tag::StudyTime, VR::TM, time}};
+            rows[row].sortKeys = order.MakeKeys(rows[row].items);
+        };
+        fill(0, "Doe", "20260301", "141500");
+        fill(1, "Doe", "20260301", "081500");
+        fill(2, "Doe", "20250301", "200000");
+        fill(3, "Roe", "20270301", "081500");
+        for (int i = 1; i < 4; ++i) {
+            EXPECT_TRUE(order.IsBefore(rows[i - 1], rows[i])) << i;
+            EXPECT_FALSE(order.IsBefore(rows[i], rows[i - 1])) << i;
+        }
+    }
+}

@@ -57,7 +57,7 @@ constexpr KnownColumn kKnownColumns[] = {
     {tag::StudyState, text::Status, "Study State", 100},
 };
 
-// Marks: s ascending, c centred, r right-aligned, h hidden, k key, u unformatted.
+// Marks: s ascending, d descending, c centred, r right-aligned, h hidden, k key, u unformatted.
 struct PresetColumn
 {
     DicomTag tag;
@@ -66,12 +66,12 @@ struct PresetColumn
 using Preset = std::span<const PresetColumn>;
 
 constexpr PresetColumn kDirectoryPatientStudy[] = {{tag::PatientName, "sk"}, {tag::PatientSex, "c"},
-    {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}, {tag::StudyID, ""}, {tag::StudyDate, "s"},
+    {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}, {tag::StudyID, ""}, {tag::StudyDate, "d"},
     {tag::StudyTime, ""}, {tag::StudyDescription, ""}, {tag::AccessionNumber, ""},
     {tag::StudyInstanceUID, "hk"}, {tag::ReferringPhysicianName, ""}, {kPatientStudyRecord, "hk"}};
 constexpr PresetColumn kDirectoryPatient[] = {{tag::PatientName, "sk"}, {tag::PatientSex, "c"},
     {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}, {kPatientRecord, "hk"}};
-constexpr PresetColumn kDirectoryStudy[] = {{tag::StudyID, ""}, {tag::StudyDate, "s"}, {tag::StudyTime, ""},
+constexpr PresetColumn kDirectoryStudy[] = {{tag::StudyID, ""}, {tag::StudyDate, "d"}, {tag::StudyTime, ""},
     {tag::StudyDescription, ""}, {tag::AccessionNumber, ""}, {tag::StudyInstanceUID, "hk"},
     {tag::ReferringPhysicianName, ""}, {kStudyRecord, "hk"}};
 constexpr PresetColumn kDirectorySeries[] = {{tag::Modality, ""}, {tag::SeriesNumber, "sr"},
@@ -84,13 +84,13 @@ constexpr PresetColumn kDirectoryImage[] = {{tag::InstanceNumber, "srk"}, {tag::
 // The name is a key: a patient may have no ID.
 constexpr PresetColumn kDatabasePatientStudy[] = {{tag::PatientName, "sk"}, {tag::PatientBirthDate, "s"},
     {tag::PatientSex, "c"}, {tag::StudyDescription, ""}, {kProgressColumn, ""}, {tag::PatientID, "k"},
-    {tag::StudyID, ""}, {tag::StudyDate, "s"}, {tag::StudyTime, ""}, {tag::AccessionNumber, ""},
+    {tag::StudyID, ""}, {tag::StudyDate, "d"}, {tag::StudyTime, ""}, {tag::AccessionNumber, ""},
     {tag::StudyInstanceUID, "hk"}, {tag::ReferringPhysicianName, ""}, {tag::StudyFiles, "k"},
     {tag::StudyState, "k"}};
 constexpr PresetColumn kDatabasePatient[] = {{tag::PatientName, "sk"}, {kProgressColumn, ""},
     {tag::PatientSex, "c"}, {tag::PatientID, "k"}, {tag::PatientBirthDate, "s"}};
 constexpr PresetColumn kDatabaseStudy[] = {{tag::StudyDescription, ""}, {kProgressColumn, ""},
-    {tag::StudyID, ""}, {tag::StudyDate, "s"}, {tag::StudyTime, ""}, {tag::AccessionNumber, ""},
+    {tag::StudyID, ""}, {tag::StudyDate, "d"}, {tag::StudyTime, ""}, {tag::AccessionNumber, ""},
     {tag::StudyInstanceUID, "hk"}, {tag::ReferringPhysicianName, ""},
     {tag::NumberOfStudyRelatedInstances, "r"}, {tag::StudyFiles, "k"}, {tag::StudyState, "k"}};
 constexpr PresetColumn kDatabaseSeries[] = {{tag::Modality, ""}, {kProgressColumn, ""},
@@ -132,7 +132,7 @@ TTagItem MakeColumn(const PresetColumn& preset)
     column.description =
         translated.isEmpty() || translated.startsWith(u'#') ? QString::fromLatin1(known.caption) : translated;
     column.headerWidth = known.width;
-    column.sortOrder = isMarked('s') ? soAscending : soNone;
+    column.sortOrder = isMarked('s') ? soAscending : isMarked('d') ? soDescending : soNone;
     column.alignment = isMarked('c') ? alCenter : isMarked('r') ? alRight : alLeft;
     column.vr = ColumnVR(preset.tag);
     column.visible = !isMarked('h');

@@ -135,6 +135,8 @@ RowOrder::RowOrder(const TTagItems& columns)
     for (const TTagItem& column : columns)
         if (column.sortOrder != soNone)
             m_columns.push_back({column.tag, column.vr, column.sortOrder == soDescending});
+    m_columns.push_back({tag::StudyDate, VR::DA, true});
+    m_columns.push_back({tag::StudyTime, VR::TM, true});
 }
 
 SortKeys RowOrder::MakeKeys(const TQueryItems& items) const

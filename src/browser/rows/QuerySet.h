@@ -46,7 +46,7 @@ int RowDepth(const TQuerySet& row);
 TQueryItems RowKeys(const TQuerySet& row, const BrowserLayout& layout);
 
 // Orders rows by the columns that are sorted, of which the first one counts most. Values that can't be read
-// come first.
+// come first. Of studies that are equal there, the newest comes first.
 class RowOrder
 {
 public:
