@@ -7,6 +7,7 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/identity/IDService.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
@@ -83,6 +84,22 @@ void OpenFile(IViewerWindow& window, const TStudyTree& tree, const std::shared_p
 {
     OpenFiles(
         {tree.GetImages().front().path->GetFullImagePath()}, &window, HangOpened(window.GetWindowTag()));
+}
+
+// As another station sends it.
+void OpenRetrieved(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>&)
+{
+    const StoredImage& image = tree.GetImages().front();
+    TWindowWish wish(window, nullptr, false);
+    const auto request =
+        TLoadAction::CreateForStudy(GetIDService().GetStudyKey(image.record.studyInstanceUID));
+    EXPECT_TRUE(wish.Add(request));
+    RequireService<IDataContainer2>("IDataContainer2")
+        ->GetDataLoader()
+        .Load({.fileName = image.path->GetFullImagePath(), .action = request, .loaded = true});
+    EXPECT_TRUE(WaitFor([&] { return request->GetLoadedCount() + request->GetFailedCount() > 0; }));
+    wish.End();
+    GetLoadActions().Remove(request);
 }
 
 class Hanging : public testing::Test
@@ -730,7 +747,7 @@ TEST_F(Hanging, MammogramsHangAgainByTheirViews)
     }
 }
 
-// Whether it comes from the patient list or as a file.
+// Whether it comes from the patient list, another station or as a file.
 TEST_F(Hanging, APriorIsSeenBesideTheNewStudy)
 {
     struct Case
@@ -747,13 +764,14 @@ TEST_F(Hanging, APriorIsSeenBesideTheNewStudy)
         {"the last series makes room", "MR", 3, 0, {"2025"}, "2026.1 2025.1"},
         {"unless the user works there", "CT", 2, 1, {"2025"}, "2025.1 2026.2"},
         {"an older one instead of it", "MR", 2, 0, {"2025", "2024"}, "2026.1 2024.1"},
+        {"one that is loaded already", "MR", 2, 0, {"2025", "2024", "2025"}, "2026.1 2025.1"},
         {"the newest stays", "MR", 2, 0, {"2024", "2025"}, "2026.1 2025.1"},
         {"beside a single image", "ES", 1, 0, {"2025"}, "2026.1 2025.1"},
         {"a study that is shown", "MR", 3, 0, {"2026"}, "2026.1 2026.2"},
     };
     int number = 0;
     for (const Case& c : cases)
-        for (const bool isFile : {false, true}) {
+        for (const auto open : {OpenBeside, OpenRetrieved, OpenFile}) {
             const QString patient = QStringLiteral("2.%1").arg(++number);
             for (int s = 1; s <= c.series; ++s) {
                 const QByteArray series = QByteArray::number(s);
@@ -764,10 +782,13 @@ TEST_F(Hanging, APriorIsSeenBesideTheNewStudy)
             Open(patient, NewDataLoaded, 0, "20260101");
             GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(c.active)->GetViewPort(0));
             for (const QString year : c.opened)
-                Open(patient, isFile ? OpenFile : OpenBeside, 0, year + "0101");
+                Open(patient, open, 0, year + "0101");
             QString shown = QString::fromStdString(Shown()).remove(patient + u'.').remove("0101");
             EXPECT_EQ(shown.replace(".1 ", " ").chopped(2).toStdString(), c.shown)
-                << c.name << (isFile ? ", a file" : "");
+                << c.name
+                << (open == OpenBeside        ? ", listed"
+                           : open == OpenFile ? ", a file"
+                                              : ", retrieved");
         }
 }
 
