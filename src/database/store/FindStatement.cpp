@@ -313,13 +313,6 @@ void TFindStatement::AddRelated(TSqlFilter& filter, ImageLevel last) const
         related);
 }
 
-// An index gives the newest studies. It knows their date and time, but not their ids: which of those with the
-// last one's time are among them is left open.
-bool TFindStatement::IsWalkByTime() const
-{
-    return m_level == ImageLevel::Study && !m_begin;
-}
-
 // The ids of the rows, with what they are sorted by. The engine sorts whole records of all tables that it
 // sees, and texts are long: so the other tables are behind a GROUP BY or an EXISTS, and the rows are read
 // when they are chosen.
@@ -337,15 +330,14 @@ QString TFindStatement::Selection(int limit) const
         AddRelated(filter, lowest);
     }
     const QString id = table.alias + QStringLiteral(".id");
-    QStringList keys = SortKeysOf(m_level);
+    const QStringList keys = SortKeysOf(m_level);
     QStringList columns(id);
-    for (const QString& key : std::as_const(keys))
+    for (const QString& key : keys)
         columns << key + QStringLiteral(" AS key%1").arg(columns.size());
-    if (!IsWalkByTime())
-        keys << id;
     return QStringLiteral("SELECT %1 %2 FROM %3%4%5")
         .arg(limit > 0 ? QStringLiteral("FIRST %1").arg(limit) : QString(),
-            columns.join(QStringLiteral(", ")), tables, filter.Where(), OrderBy(keys, m_level));
+            columns.join(QStringLiteral(", ")), tables, filter.Where(),
+            OrderBy(keys + QStringList(id), m_level));
 }
 
 // The levels with conditions, and that of the answers.
@@ -364,46 +356,23 @@ QString TFindStatement::Text(int limit) const
     QStringList keys;
     for (int i = 1; i <= SortKeysOf(m_level).size(); ++i)
         keys << QStringLiteral("top.key%1").arg(i);
-    const QString place = IsWalkByTime()
-        ? QStringLiteral("RANK() OVER (%1)").arg(OrderBy(keys, m_level).trimmed())
-        : QStringLiteral("0");
-    return QStringLiteral("SELECT %1 FROM (SELECT top.*, %2 AS place FROM (%3) top) top "
-                          "LEFT JOIN %4 %5 ON %5.id = top.id%6%7")
-        .arg((QStringList{"top.id", "top.place"} + m_expressions).join(QStringLiteral(", ")), place,
+    keys << QStringLiteral("top.id");
+    return QStringLiteral("SELECT %1 FROM (%2) top LEFT JOIN %3 %4 ON %4.id = top.id%5%6")
+        .arg((QStringList(QStringLiteral("top.id")) + m_expressions).join(QStringLiteral(", ")),
             Selection(limit), table.name, table.alias, JoinTables(m_level, ImageLevel::Patient),
-            OrderBy(keys << QStringLiteral("top.id"), m_level));
+            OrderBy(keys, m_level));
 }
 
 std::vector<SearchAnswer> TFindStatement::Find(const IConnection& connection, int limit) const
 {
     std::vector<SearchAnswer> rows;
-    int place = 0; // of the last row, and of all that have its date and time
     TSqlQuery query(connection, Text(limit));
     for (const TSqlFilter& filter : m_filters)
         filter.BindTo(query);
     query.Exec();
-    while (query.Next()) {
+    while (query.Next())
         rows.push_back({query.GetInt(0), ReadAnswer(query)});
-        place = query.GetInt(1);
-    }
-    if (!IsWalkByTime() || limit == 0 || std::ssize(rows) < limit)
-        return rows;
-    const TFindStatement sameTime = AtTimeOf(rows.back().id);
-    rows.resize(place - 1);
-    std::ranges::move(sameTime.Find(connection, limit - place + 1), std::back_inserter(rows));
     return rows;
-}
-
-TFindStatement TFindStatement::AtTimeOf(int study) const
-{
-    TFindStatement statement = *this;
-    for (const QString& key : SortKeysOf(ImageLevel::Study))
-        statement.FilterOf(ImageLevel::Study)
-            .Add(key + QStringLiteral(" IS NOT DISTINCT FROM (SELECT ") + key
-                    + QStringLiteral(" FROM dicstud stud WHERE stud.id = %1)"),
-                study);
-    statement.m_begin = ImageLevel::Study;
-    return statement;
 }
 
 std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const
@@ -412,7 +381,7 @@ std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const
     answer->SetString(tag::SpecificCharacterSet, QStringLiteral("ISO_IR 192"));
     answer->SetString(tag::QueryRetrieveLevel, TableOf(m_level).levelName);
     for (std::size_t i = 0; i < m_fields.size(); ++i)
-        answer->Put(MakeElement(m_fields[i], row, static_cast<int>(i) + 2));
+        answer->Put(MakeElement(m_fields[i], row, static_cast<int>(i) + 1));
     for (const auto& [tag, vr] : m_unknown)
         if (!answer->Find(tag) && tag != tag::IconImageSequence)
             answer->Put(TElement::CreateFromData(tag, {}, vr));

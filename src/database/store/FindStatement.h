@@ -33,9 +33,6 @@ public:
 private:
     QString Text(int limit) const;
     std::unique_ptr<TDataset> ReadAnswer(const TSqlQuery& row) const;
-    bool IsWalkByTime() const;
-    // The same search among the studies that have the date and time of this one.
-    TFindStatement AtTimeOf(int study) const;
     QString Selection(int limit) const;
     QString FewRows() const;
     void AddRelated(TSqlFilter& filter, ImageLevel last) const;
