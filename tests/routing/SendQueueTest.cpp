@@ -347,12 +347,15 @@ TEST_F(SendQueue, AJobStaysWithTheProgramThatSendsItUntilThatIsKilled)
     QByteArray output;
     while (!output.contains("taken") && sender.process.waitForReadyRead())
         output += sender.process.readAll();
-    ReleaseInterruptedJobs(m_file);
+    m_store.AddSendJob(JobFor({.sopInstanceUID = "1.2"}));
+    TSendQueueRunner runner(0ms);
+    runner.Start();
+    EXPECT_TRUE(WaitFor([&] { return Received().size() == 1; }));
     EXPECT_EQ(FirstJob().status, JobStatus::Sending) << output.constData();
     sender.process.kill();
     ASSERT_TRUE(sender.process.waitForFinished());
-    ReleaseInterruptedJobs(m_file);
-    EXPECT_EQ(FirstJob().status, JobStatus::Pending);
+    EXPECT_TRUE(WaitFor([&] { return IsAllFinished(); }));
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.2", "1.3", "1.4"}));
 }
 
 // Their database is on a server: each has to send its own jobs.

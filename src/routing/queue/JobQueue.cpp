@@ -263,19 +263,13 @@ bool IsOfOtherProgram(const TSendJob& job)
 
 // Jobs for the rest of a study that was arriving know only what had come until the program ended. They look
 // for the rest themselves then; some images may go twice.
-void LookForRest(const QString& database)
+void LookForRest(const TSendJob& job)
 {
-    TSqlFilter filter;
-    filter.Add(QStringLiteral("lastsent = %1"), kOnlyUnsent);
-    filter.Add(QStringLiteral("status <> 'Finished'"));
-    AddOwnRows(filter, database);
-    for (const TSendJob& job : ReadJobs(database, filter))
-        if (!job.unsent.empty() && !IsOfOtherProgram(job))
-            TSqlQuery(GetConnection(database),
-                "UPDATE dicsendjob SET lastsent = :before, unsent = '', unsentrest = NULL WHERE id = :id")
-                .Bind("before", std::ranges::min(job.unsent) - 1)
-                .Bind("id", job.id)
-                .Exec();
+    if (job.lastSent == kOnlyUnsent && !job.unsent.empty())
+        ChangeJob(job,
+            QStringLiteral("UPDATE dicsendjob SET lastsent = :before, unsent = '', unsentrest = NULL"),
+            "COALESCE(taking, '') = :taking",
+            {{"before", std::ranges::min(job.unsent) - 1}, {"taking", job.taking}});
 }
 
 }
@@ -387,17 +381,30 @@ bool DeleteJob(const TSendJob& job)
     return true;
 }
 
-void ReleaseInterruptedJobs(const QString& database)
+void TidyQueue(const QString& database)
 {
-    LookForRest(database);
     TSqlFilter filter;
-    filter.Add(QStringLiteral("status = 'Sending'"));
+    filter.Add(QStringLiteral("lastsent = %1"), kOnlyUnsent);
+    filter.Add(QStringLiteral("status IN ('Pending', 'Failed')"));
     AddOwnRows(filter, database);
     for (const TSendJob& job : ReadJobs(database, filter))
         if (!IsOfOtherProgram(job))
-            ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0"),
-                "status = 'Sending' AND COALESCE(taking, '') = :taking", {{"taking", job.taking}});
+            LookForRest(job);
     ForgetOldKeys(GetConnection(database));
+}
+
+void ReleaseInterruptedJobs(const QString& database, const QStringList& sentHere)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("status = 'Sending'"));
+    AddOwnRows(filter, database);
+    for (const TSendJob& job : ReadJobs(database, filter)) {
+        if (sentHere.contains(job.taking) || IsOfOtherProgram(job))
+            continue;
+        LookForRest(job);
+        ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0"),
+            "status = 'Sending' AND COALESCE(taking, '') = :taking", {{"taking", job.taking}});
+    }
 }
 
 // Jobs wait for their interval, unless their row lies in the future since the clock was put back.
