@@ -4,13 +4,14 @@
 #include "platform/Exception.h"
 #include "platform/LocalSockets.h"
 
-#include <QCryptographicHash>
 #include <QDataStream>
 #include <QDir>
 #include <QLocalSocket>
 #include <QLockFile>
 #include <QMessageBox>
 #include <QPointer>
+
+#include <sys/stat.h>
 
 namespace {
 
@@ -20,11 +21,33 @@ constexpr int kMostAttempts = 4;
 constexpr char kTaken = 1;
 constexpr char kRefused = 0;
 
+// Where former versions listen, whatever their data folder. The sockets of this one begin with it.
+QString FormerPath()
+{
+    return SocketFolder() + QStringLiteral("/QZV");
+}
+
+// The sockets of all instances that may be meant, the likeliest first. Who names no data folder, as the
+// desktop that opens a file, means whichever runs: of several the one that was there first.
+QStringList FindPaths()
+{
+    QStringList paths{TInstanceChannel::GetPath(), FormerPath()};
+    if (!IsDataFolderNamed())
+        for (const QFileInfo& socket :
+            QDir(SocketFolder())
+                .entryInfoList({QStringLiteral("QZV-*")}, QDir::System, QDir::Time | QDir::Reversed))
+            paths << socket.filePath();
+    return paths;
+}
+
 bool ConnectTo(QLocalSocket& socket)
 {
-    socket.connectToServer(TInstanceChannel::GetPath());
-    return socket.waitForConnected(kWaitMilliseconds)
-        && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
+    return std::ranges::any_of(FindPaths(), [&socket](const QString& path) {
+        socket.abort();
+        socket.connectToServer(path);
+        return socket.waitForConnected(kWaitMilliseconds)
+            && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
+    });
 }
 
 bool Ask(QLocalSocket& socket, InstanceRequest request, const QStringList& values)
@@ -66,9 +89,9 @@ TInstanceChannel::TInstanceChannel(QObject* parent)
 
 bool TInstanceChannel::Listen()
 {
-    QDir().mkpath(GetExeDir()); // the path of its socket depends on where it really is
+    QDir().mkpath(GetExeDir()); // GetPath knows only a folder that is there
     // The lock lets only one of two programs that start at once become the first.
-    QLockFile lock(GetPath() + QStringLiteral(".lock"));
+    QLockFile lock(FormerPath() + QStringLiteral(".lock"));
     lock.setStaleLockTime(2000); // a program killed right here holds nobody up for long
     lock.lock();
     QLocalSocket running;
@@ -106,11 +129,9 @@ bool TInstanceChannel::Send(InstanceRequest request, const QStringList& values)
 
 QString TInstanceChannel::GetPath(const QString& dataFolder)
 {
-    const QDir folder(dataFolder);
-    const QString path = folder.exists() ? folder.canonicalPath() : folder.absolutePath();
-    const QByteArray hash = QCryptographicHash::hash(path.toUtf8(), QCryptographicHash::Sha256);
-    constexpr int kBytes = 8; // the system takes only short paths
-    return SocketFolder() + QStringLiteral("/QZV-") + QString::fromLatin1(hash.first(kBytes).toHex());
+    struct stat folder = {};
+    ::stat(QFile::encodeName(dataFolder).constData(), &folder);
+    return FormerPath() + QStringLiteral("-%1-%2").arg(folder.st_dev, 0, 16).arg(folder.st_ino, 0, 16);
 }
 
 void TInstanceChannel::Accept()

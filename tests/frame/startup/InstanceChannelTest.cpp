@@ -62,6 +62,19 @@ TEST(InstanceChannel, IsThatOfTheDataFolder)
     EXPECT_EQ(TInstanceChannel::GetPath(one), TInstanceChannel::GetPath(link));
 }
 
+TEST(InstanceChannel, WhoNamesNoDataFolderFindsTheInstanceOfAny)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    QLocalServer running;
+    ASSERT_TRUE(running.listen(TInstanceChannel::GetPath(runtime.path())));
+    EXPECT_TRUE(TInstanceChannel().Listen()) << "another folder is named";
+    const QByteArray named = qgetenv("KORVU_DATA");
+    qunsetenv("KORVU_DATA");
+    EXPECT_FALSE(TInstanceChannel().Listen());
+    qputenv("KORVU_DATA", named);
+}
+
 TEST(InstanceChannel, TakesThePlaceOfAnInstanceThatIsClosing)
 {
     const QTemporaryDir runtime;
