@@ -180,6 +180,18 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return unknown + store("3.2", "20180101");
             },
             "32", both + ", 3.1: Smith^Rex 2018 (), 3.2: Smith^Rex 2018 (20180101)"},
+        {"a series whose first image lacks the date",
+            [this] {
+                StoreSeries("3", "3.1", "");
+                Store({.patientName = kRex.name,
+                    .patientID = "",
+                    .study = "3",
+                    .series = "3.1",
+                    .instance = "3.1.2",
+                    .others = {{tag::PatientBirthDate, "20180101"}}});
+                return QString::number(Count("dicpat"));
+            },
+            "2", both + ", 3.1: Smith^Rex 2018 (), 3.1: Smith^Rex 2018 (20180101)"},
         {"listed and opened",
             [this] {
                 List();
@@ -223,6 +235,14 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString();
             },
             "", first},
+        {"the first deleted, while a former version has stored a part of the other's study with his",
+            [this] {
+                PartSecondStudy();
+                List();
+                m_rows.Delete({{m_rows.GetRow(m_rows.index(1, 0))}});
+                return QString::number(Count("dicpat"));
+            },
+            "1", second},
         {"the first exported, stored by a former version",
             [this] {
                 JoinRows();
@@ -370,6 +390,7 @@ TEST_F(NamesakesWithoutID, AreOnePatientUntilASecondDateComes)
     StoreSeries("3", "3.1", "");
     EXPECT_EQ(Stored().toStdString(),
         "1.1: Smith^Rex 2015 (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex 2015 ()");
+    EXPECT_EQ(BirthYearForScan("1") + BirthYearForScan("2"), "2015") << "nobody knows the first one's date";
     {
         TestWindows window(1);
         const TMessageAnswers user({Answer::Cancel});
@@ -390,11 +411,8 @@ TEST_F(NamesakesWithoutID, AreOnePatientUntilASecondDateComes)
         m_store.DeleteStudy({.studyInstanceUID = study}, false);
     StoreSeries("5", "5.1", "");
     EXPECT_EQ(Stored().toStdString(),
-        "2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex 2015 (), 5.1: Smith^Rex 2015 ()");
-    EXPECT_EQ(Count("dicpat"), 1);
-    List();
-    m_rows.Delete({FirstRow()});
-    EXPECT_EQ(Stored().toStdString(), "");
+        "2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  (), 5.1: Smith^Rex 2015 ()")
+        << "nobody knows whose the third is, for good";
 }
 
 TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)

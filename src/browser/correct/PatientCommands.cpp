@@ -56,7 +56,7 @@ PatientAlone FindPatientAlone(const TImageKeys& keys)
     };
     doubt(text::UncheckedStudies, PartNamesakes(found.patient));
     if (keys.studyInstanceUID.isEmpty())
-        found.patient.LoadByID(found.patient.id);
+        found.patient = LoadPatient(found.patient.id, GetConnection());
     else
         found.patient = FindPatient(keys); // his study may have got a row of his own
     if (found.patient.patientID.trimmed().isEmpty())
@@ -123,7 +123,7 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
 std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
     const PatientAlone found = FindPatientAlone(patient);
-    if (!found.doubts.isEmpty() && !AskOkCancel(found.doubts.join(QStringLiteral("\n\n")), Answer::Ok))
+    if (!found.doubts.isEmpty() && !AskOkCancel(found.doubts.join(QStringLiteral("\n\n"))))
         return {};
     TNewPatientForm form(PatientTask::EditPatient, found.patient, TDBStudy(), window, parent);
     return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;

@@ -9,7 +9,6 @@
 #include "database/store/StoreChanges.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
-#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
@@ -102,8 +101,7 @@ std::vector<CorrectedImage> FindCorrections(
         return corrected;
     IDataItem& first = *corrected.front().now;
     const TDataset* data = DatasetOf(&first);
-    if (data)
-        ExpectPatient(PatientOf(*data), GetIDService().GetStudyKey(first.GetStudyInstanceUID()));
+    ReconsiderPatient(GetIDService().GetStudyKey(first.GetStudyInstanceUID()));
     if (data && GetPatientKey(first) != corrected.front().image->GetKeys().patient)
         for (const auto& image : study.unsaved)
             if (auto now = CorrectUnsaved(*image->GetDataItem(), PatientIn(first, *data), loader))

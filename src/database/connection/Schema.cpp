@@ -408,7 +408,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"patientname", Text, 255},
         }},
         // What images say of a patient without an ID, whom it tells from others of his name.
-        {"studybirthdate", {{"dicstudid", Integer}, {"birthdate", Date}}},
+        {"studybirthdate", {{"dicstudid", Integer}, {"birthdate", Date}, {"isdisputed", Integer, 0, kZero}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on

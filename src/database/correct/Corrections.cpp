@@ -16,6 +16,7 @@
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/DisplayText.h"
@@ -51,17 +52,6 @@ bool IsSame(const TDBStudy& a, const TDBStudy& b)
 {
     TellImagesChanged(); // the lists on the screen don't show yet what others did
     throw Exception(Text(text::ChangedMeanwhile));
-}
-
-TDBPatient LoadPatient(int id, const IConnection& connection)
-{
-    TDBPatient patient;
-    try {
-        patient.LoadByID(id, connection);
-    } catch (const EAbort&) {
-        RaiseChangedMeanwhile(); // somebody has deleted the patient
-    }
-    return patient;
 }
 
 using StoredImages = std::map<QString, int>;
@@ -298,16 +288,24 @@ std::vector<int> FindStudyIds(int patient, const IConnection& connection)
     return ReadIds(query.Bind("patient", patient));
 }
 
-// The study has got the date of the patient's row.
-void NoteBirthDate(int study, const TDBPatient& patient, const IConnection& connection)
+// All images of the study have got this date.
+void NoteNewDate(int study, QDate birthDate, const IConnection& connection)
 {
-    if (patient.patientID.trimmed().isEmpty())
-        NoteDate(study, patient.birthDate, connection);
+    if (birthDate.isValid())
+        NoteDate(study, birthDate, connection);
+    else
+        ForgetDate(study, connection);
 }
 
-// The study becomes the target's. A patient who is left without studies goes.
-void MoveRows(
-    const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
+void SortRowsOf(const PatientIdentity& patient, const IConnection& connection)
+{
+    if (patient.id.trimmed().isEmpty())
+        TNamesakeRows(patient, connection).Sort();
+}
+
+// The study becomes the target's. A patient who is left without studies goes. Answers the study's row, which
+// is another one where he had a part of it.
+int MoveRows(const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
 {
     TSqlFilter images;
     images.Add(QStringLiteral("stud.id = %1"), study.id);
@@ -328,11 +326,10 @@ void MoveRows(
         RemovePatientWithoutStudies(study.patientDBID, connection);
         if (former != target.GetIdentity())
             NoteFormerName(part.GetInt(0), former, connection);
-        NoteBirthDate(part.GetInt(0), target, connection);
-    } else {
-        GiveStudy(study.id, target.id, connection);
-        NoteBirthDate(study.id, target, connection);
+        return part.GetInt(0);
     }
+    GiveStudy(study.id, target.id, connection);
+    return study.id;
 }
 
 bool IsStillHis(const TDBStudy& study, const IConnection& connection)
@@ -340,6 +337,17 @@ bool IsStillHis(const TDBStudy& study, const IConnection& connection)
     TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
     return found.Bind("id", study.id).ExecFirst() && found.GetInt(0) == study.patientDBID;
 }
+}
+
+TDBPatient LoadPatient(int id, const IConnection& connection)
+{
+    TDBPatient patient;
+    try {
+        patient.LoadByID(id, connection);
+    } catch (const EAbort&) {
+        RaiseChangedMeanwhile(); // somebody has deleted the patient
+    }
+    return patient;
 }
 
 struct TCorrection::Task
@@ -453,7 +461,7 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
             if (before.GetIdentity() != now.GetIdentity())
                 NoteFormerName(study, before.GetIdentity(), connection);
             if (before.birthDate != now.birthDate)
-                NoteBirthDate(study, now, connection);
+                NoteNewDate(study, now.birthDate, connection);
         }
         TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};
@@ -470,6 +478,8 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         }
     };
     Run(task);
+    for (const SentStudy& study : FindStudies(GetConnection(database.file), task.images))
+        ReconsiderPatient(GetIDService().GetStudyKey(study.uid));
 }
 
 void TCorrection::ChangeStudy(const TDBStudy& before, const TDBStudy& now) const
@@ -522,9 +532,15 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
         const TDBPatient target = LoadPatient(findTarget(connection), connection);
         if (!IsStillHis(study, connection))
             RaiseChangedMeanwhile();
-        MoveRows(study, target, joins.emplace_back(database), connection);
+        const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
+        const int moved = MoveRows(study, target, joins.emplace_back(database), connection);
+        const auto birthDate = std::ranges::find(changes, tag::PatientBirthDate, &AttributeValue::tag);
+        NoteNewDate(moved, DateOfDicomText(birthDate->value), connection);
+        SortRowsOf(former, connection);
+        SortRowsOf(target.GetIdentity(), connection);
     };
     Run(task, joins);
+    ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);
 }
@@ -551,20 +567,30 @@ void TCorrection::PartRows(
     Task task;
     task.changeRows = [&](const IConnection& connection) {
         joins.clear();
-        if (LoadPatient(patient.id, connection).GetIdentity() != patient.GetIdentity())
+        TDBPatient now = LoadPatient(patient.id, connection);
+        if (now.GetIdentity() != patient.GetIdentity())
             RaiseChangedMeanwhile();
+        const TNamesakeRows rows(patient.GetIdentity(), connection);
+        if (const QDate his = DateOfDicomText(birthDate);
+            !now.birthDate.isValid() && his.isValid() && !rows.Find(his)) {
+            now.birthDate = his;
+            now.Save(connection);
+        }
         for (const auto& [study, image, imaged] : studies) {
             if (!IsStillHis(study, connection))
                 continue; // another workstation has moved the study already
             int target = patient.id;
-            if (image)
-                NoteDate(study.id, DateOfDicomText(imaged.birthDate), connection);
-            if (!imaged.birthDate.isEmpty() && imaged.birthDate != birthDate)
+            if (!imaged.birthDate.isEmpty() && (imaged.birthDate != birthDate || !now.birthDate.isValid()))
                 target = TImageRows(connection, image->Data()).FindOrAddPatient();
-            if (target != study.patientDBID)
-                MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
+            const int moved = target == study.patientDBID
+                ? study.id
+                : MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
+            if (image)
+                NoteDate(moved, DateOfDicomText(imaged.birthDate), connection);
+            else
+                ForgetDate(moved, connection); // nobody has read this part
         }
-        TNamesakeRows(patient.GetIdentity(), connection).SortUndatedStudies();
+        rows.Sort();
     };
     Run(task, joins);
     if (!joins.empty())
@@ -584,12 +610,13 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         parts.emplace_back().study.LoadByID(part, connection);
     PartRows(patient, parts, birthDate);
 
+    const std::vector<int> unsorted = FindUnsortedStudies(patient.id, connection);
+    if (unsorted.empty())
+        return 0;
     auto images = FindSamples(patient.id, database, connection);
     const bool isOnlyStudy = images.size() == 1;
-    const auto sorted = std::erase_if(
-        images, [&](const auto& study) { return FindNotedDate(study.first, connection).has_value(); });
-    if (images.empty() || isOnlyStudy)
-        return 0;
+    const auto sorted = std::erase_if(images,
+        [&](const auto& study) { return std::ranges::find(unsorted, study.first) == unsorted.end(); });
     const auto read = [&](const std::vector<FoundImage>& series) {
         Sample sample{TDBStudy(patient.id), nullptr, {}};
         sample.study.id = series.front().record.studyDBID;
@@ -624,14 +651,25 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
 
     // When no study has the date of the row, only the row was corrected: the first date stays his.
     const auto dateOf = [](const Sample& sample) { return sample.patient.birthDate; };
+    const bool isOnlyInRow =
+        sorted == 0 && unread == 0 && std::ranges::find(samples, birthDate, dateOf) == samples.end();
     QString his = birthDate;
-    if (!his.isEmpty() && sorted == 0 && unread == 0
-        && std::ranges::find(samples, his, dateOf) == samples.end())
+    if (birthDate.isEmpty() || isOnlyInRow)
         for (const Sample& sample : samples)
             if (his = dateOf(sample); !his.isEmpty())
                 break;
     PartRows(patient, samples, his);
-    return static_cast<int>(unread);
+    return isOnlyStudy ? 0 : static_cast<int>(unread);
+}
+
+void TCorrection::SortNamesakes(const PatientIdentity& patient) const
+{
+    const IConnection connection = GetConnection(database.file);
+    if (!patient.id.trimmed().isEmpty() || !HasTable(connection, "studybirthdate"))
+        return;
+    for (const auto& row : TNamesakeRows(patient, connection).FindRows())
+        if (!FindUnsortedStudies(row.id, connection).empty())
+            PartNamesakes(LoadPatient(row.id, connection));
 }
 
 TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
@@ -655,8 +693,7 @@ TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
         TDBPatient patient;
         patient.LoadByID(id, connection);
         PartNamesakes(patient);
-        patient.LoadByID(id, connection);
-        alone.birthDate = patient.birthDate;
+        alone.birthDate = LoadPatient(id, connection).birthDate;
     }
     return alone;
 }
@@ -669,7 +706,7 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
         if (newPatient.id >= 0)
             LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
         newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
-        NoteBirthDate(newStudy.Save(connection), newPatient, connection);
+        NoteDate(newStudy.Save(connection), newPatient.birthDate, connection);
         BeginToSave();
         transaction.Commit();
         patient = newPatient;

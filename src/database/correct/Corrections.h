@@ -50,6 +50,8 @@ struct TCorrection
     // The same before something is done with all images of a patient whom the keys name. The answer names him
     // afterwards, as his row may have got a date of birth. Other keys stay as they are.
     TImageKeys PartNamesakes(const TImageKeys& keys) const;
+    // The same for all of that name: then a new study finds whose it is.
+    void SortNamesakes(const PatientIdentity& patient) const;
     // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
@@ -69,6 +71,8 @@ private:
 // Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
 void WritePatient(const TDBPatient& patient, const QString& fileName);
 
+// Raises a text for the user when the row is gone.
+TDBPatient LoadPatient(int id, const IConnection& connection);
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);
 TDBStudy FindStudy(const TImageKeys& keys);

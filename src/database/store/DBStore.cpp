@@ -337,6 +337,7 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
     ReadImage(image, copy.GetPath());
     NoteDamage(image, fileName);
 
+    SortNamesakes(image);
     int id = 0;
     Obstacle obstacle = AddOrReplace(image, copy, {}, id);
     if (obstacle.known && !obstacle.known->isSameImage) {
@@ -361,6 +362,20 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
     return {};
+}
+
+// Once a study: whoever has its patient's name may have been stored by a former version.
+void TDBStore::SortNamesakes(const TDicomObject& image)
+{
+    if (std::exchange(m_sortedStudy, m_result.studyInstanceUID) == m_result.studyInstanceUID
+        || !m_result.patient->id.trimmed().isEmpty()
+        || TImageRows(GetConnection(m_databaseFile), image.Data()).FindStudy())
+        return;
+    try {
+        TCorrection{.database = GetDatabase()}.SortNamesakes(*m_result.patient);
+    } catch (const Exception& error) { // another program may be sorting them
+        LogInformation(QStringLiteral("Database"), error.Message());
+    }
 }
 
 void TDBStore::NoteDamage(const TDicomObject& image, const QString& fileName)
@@ -448,7 +463,9 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         if (const auto study = place ? place->study : rows.FindStudy();
             study && lacksCorrections(*study, connection))
             return;
-        if (!place)
+        if (place)
+            place->patient = rows.FollowBirthDate(*place);
+        else
             place = rows.FindOrAddPlace({}, [this](const QString& stem) { return HasFilesOf(stem); });
 
         const QString folder = ImageSubFolder(place->stem);

@@ -191,7 +191,7 @@ bool HasRowOfFile(const IConnection& connection, const QString& stem, int number
 ImagePlace TImageRows::FindOrAddPlace(const QString& stem, const StemCheck& isInUse) const
 {
     if (auto found = FindPlace()) {
-        found->patient = FollowBirthDate(found->patient, found->study);
+        found->patient = FollowBirthDate(*found);
         return *found;
     }
 
@@ -267,28 +267,26 @@ ImagedPatient TImageRows::GetPatient() const
     return patient;
 }
 
-// The first image of a study may lack the date of birth, which tells a patient without an ID from others of
-// his name. Answers whose the study is now.
-int TImageRows::FollowBirthDate(int patient, int study) const
+int TImageRows::FollowBirthDate(const ImagePlace& place) const
 {
     const ImagedPatient imaged = GetPatient();
     if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
-        return patient;
+        return place.patient;
     TSqlQuery row(m_connection, "SELECT tag00100030 FROM dicpat WHERE id = :id");
-    const std::optional<QDate> noted = FindNotedDate(study, m_connection);
-    if (noted ? noted->isValid() : row.Bind("id", patient).ExecFirst() && !row.IsNull(0))
-        return patient;
-    GiveStudy(study, FindOrAddPatient(), m_connection);
-    return SortNewDate(study);
+    const std::optional<QDate> noted = FindNotedDate(place.study, m_connection);
+    if (noted ? noted->isValid() : row.Bind("id", place.patient).ExecFirst() && !row.IsNull(0))
+        return place.patient;
+    GiveStudy(place.study, FindOrAddPatient(), m_connection);
+    return SortByDate(place.study);
 }
 
 // Answers whose the study is then.
-int TImageRows::SortNewDate(int study) const
+int TImageRows::SortByDate(int study) const
 {
     const ImagedPatient imaged = GetPatient();
     if (imaged.identity.id.trimmed().isEmpty()) {
         NoteDate(study, DateOfDicomText(imaged.birthDate), m_connection);
-        TNamesakeRows(imaged.identity, m_connection).SortUndatedStudies();
+        TNamesakeRows(imaged.identity, m_connection).Sort();
     }
     TSqlQuery query(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
     query.Bind("id", study).ExecFirst();
@@ -301,10 +299,10 @@ std::pair<int, int> TImageRows::FindOrAddStudy() const
     if (const auto study = FindStudy()) {
         TSqlQuery query(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
         query.Bind("id", *study).ExecFirst();
-        return {FollowBirthDate(query.GetInt(0), *study), *study};
+        return {FollowBirthDate({.patient = query.GetInt(0), .study = *study}), *study};
     }
     const int study = Add("dicstud", {{"dicpatid", FindOrAddPatient()}});
-    return {SortNewDate(study), study};
+    return {SortByDate(study), study};
 }
 
 bool TImageRows::HasStem(const QString& stem) const
@@ -348,7 +346,7 @@ void TImageRows::UpdateImage(int id, qint64 fileSize) const
     update.Bind("id", id).Exec();
 
     if (const auto place = FindPlace()) {
-        FillGaps("dicpat", place->patient);
+        FillGaps("dicpat", FollowBirthDate(*place));
         FillGaps("dicstud", place->study);
         FillGaps("dicseries", place->series);
     }
@@ -357,6 +355,8 @@ void TImageRows::UpdateImage(int id, qint64 fileSize) const
 void TImageRows::FillGaps(const char* table, int id) const
 {
     for (const auto& [name, value] : AttributesFor(table)) {
+        if (name == QLatin1String("tag00100030") && GetPatient().identity.id.trimmed().isEmpty())
+            continue; // it tells whose row this is
         TSqlQuery update(m_connection,
             QStringLiteral("UPDATE %1 SET %2 = :value WHERE id = :id AND COALESCE(%2 || '', '') = ''")
                 .arg(QLatin1String(table), name));

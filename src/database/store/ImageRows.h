@@ -51,6 +51,9 @@ public:
     ImagedPatient GetPatient() const;
     // His row, as his date of birth tells where he has no ID.
     int FindOrAddPatient() const;
+    // The first image of a study may lack the date of birth, which tells a patient without an ID from others
+    // of his name. Answers whose the study is now.
+    int FollowBirthDate(const ImagePlace& place) const;
     // The row of his study; nothing when it isn't there.
     std::optional<int> FindStudy() const;
     // Whether the rows of the study and its patient say the same as the image. Not asked are his name and ID,
@@ -64,8 +67,7 @@ private:
     void AddSeries(TSqlFilter& filter) const;
     TSqlFilter SeriesFilter() const;            // also asks for its patient and study
     std::pair<int, int> FindOrAddStudy() const; // the ids of the patient and of the study
-    int FollowBirthDate(int patient, int study) const;
-    int SortNewDate(int study) const;
+    int SortByDate(int study) const;
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;

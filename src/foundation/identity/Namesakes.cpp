@@ -79,16 +79,23 @@ int ExpectPatient(const ImagedPatient& patient, int studyKey)
 {
     return KeyAmongNamesakes(patient.identity, [&](Namesakes& namesakes) {
         const auto study = namesakes.studies.constFind(studyKey);
-        if (study != namesakes.studies.cend()
-            && (namesakes.patients.empty() || IsSamePatient(namesakes.patients[*study], patient)))
-            return *study;
-        if (study != namesakes.studies.cend()) // it was corrected since
-            namesakes.studies.erase(study);
-        const int place = JoinWithStudy(namesakes, patient, studyKey);
+        const int place =
+            study != namesakes.studies.cend() ? *study : JoinWithStudy(namesakes, patient, studyKey);
         if (IsKnownStudy(studyKey))
             namesakes.expected.insert(studyKey, place);
         return place;
     });
+}
+
+void ReconsiderPatient(int studyKey)
+{
+    KnownNames& known = GetKnownNames();
+    const std::lock_guard lock(known.mutex);
+    for (Namesakes& namesakes : known.names)
+        if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend()) {
+            namesakes.expected.insert(studyKey, *study);
+            namesakes.studies.erase(study);
+        }
 }
 
 void KeepPatientKey(const PatientIdentity& patient, int studyKey)

@@ -80,10 +80,12 @@ TEST(ImagedPatients, GetTheStudiesThatWereCorrected)
     const int study = GetIDService().GetStudyKey("1.2.6010");
     const auto born = [](const char* date) { return ImagedPatient{{"", "Hasso^Corrected"}, date}; };
     const int former = RememberPatient(born("20150101"), study);
-    EXPECT_EQ(ExpectPatient(born(""), study), former);
-    const int now = ExpectPatient(born("20160101"), study);
+    EXPECT_EQ(ExpectPatient(born("20160101"), study), former) << "a row may have another one's date";
+    ReconsiderPatient(study);
+    EXPECT_EQ(RememberPatient(born(""), study), former);
+    ReconsiderPatient(study);
+    const int now = RememberPatient(born("20160101"), study);
     EXPECT_NE(now, former);
-    EXPECT_EQ(RememberPatient(born("20160101"), study), now);
     EXPECT_EQ(RememberPatient(born("20160101"), GetIDService().GetStudyKey("1.2.6011")), now);
 }
 
