@@ -240,7 +240,7 @@ void TFileImport::Work(const std::shared_ptr<Run>& run, const std::stop_token& s
     const auto action = TLoadAction::CreateForFiles(names);
     action->SetShowWhenLoaded(true);
     action->SetWindowTag(run->request.windowTag);
-    action->SetOnFirstImage(HangOpened(run->request.windowTag));
+    action->SetOnFirstImage(HangFirst);
     action->SetOnEnd([run](const std::vector<TLoadAction::Failure>& failures) {
         for (const auto& [name, reason] : failures) {
             const auto file = std::ranges::find(run->files, name, &Run::File::name);

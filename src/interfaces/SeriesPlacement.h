@@ -7,7 +7,6 @@
 
 class IDataItem;
 class IImageItem;
-class ISeriesArea;
 class TSeries;
 
 // Knows the places in the window that shows what is being loaded. It is asked before the first image of a
@@ -21,9 +20,6 @@ public:
     // Divides the window for images that have places of their own; false for all others.
     virtual bool LayOut(const IImageItem& image) = 0;
     virtual void Place(TSeries& series, IImageItem& firstImage) = 0;
-    // The area for an image that the user has opened. When all are taken, another series makes room. Null
-    // when the window shows other patients.
-    virtual ISeriesArea* MakeRoom(const IImageItem& image) = 0;
     // Shows a report, document or video in a window of its own. Returns at once.
     virtual void ShowDocument(const std::shared_ptr<IDataItem>& document) = 0;
 };

@@ -79,7 +79,7 @@ bool TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
     case InstanceRequest::Open:
         if (IViewerWindow* window = GetViewerWindows()->GetWindow(0)) {
             window->BringToFront();
-            OpenFiles(values, window, HangOpened(window->GetWindowTag()));
+            OpenFiles(values, window, HangFirst);
         }
         return true;
     case InstanceRequest::Import:

@@ -1,4 +1,3 @@
-#include "browser/query/WindowWish.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
@@ -7,10 +6,8 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/DicomObject.h"
-#include "foundation/identity/IDService.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
-#include "interfaces/FullPath.h"
 #include "interfaces/SeriesPlacement.h"
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
@@ -69,37 +66,6 @@ std::string Shown(int window = 0)
         names << (views.empty() ? QStringLiteral("-") : views.front()->GetDataItem()->GetSOPInstanceUID());
     }
     return names.join(' ').toStdString();
-}
-
-// As the user opens studies from the patient list, beside what he sees.
-void OpenBeside(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>&)
-{
-    TWindowWish wish(window, nullptr, false);
-    wish.Gather(tree);
-    wish.End();
-}
-
-// As another program hands over an image.
-void OpenFile(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>&)
-{
-    OpenFiles(
-        {tree.GetImages().front().path->GetFullImagePath()}, &window, HangOpened(window.GetWindowTag()));
-}
-
-// As another station sends it.
-void OpenRetrieved(IViewerWindow& window, const TStudyTree& tree, const std::shared_ptr<TLoadAction>&)
-{
-    const StoredImage& image = tree.GetImages().front();
-    TWindowWish wish(window, nullptr, false);
-    const auto request =
-        TLoadAction::CreateForStudy(GetIDService().GetStudyKey(image.record.studyInstanceUID));
-    EXPECT_TRUE(wish.Add(request));
-    RequireService<IDataContainer2>("IDataContainer2")
-        ->GetDataLoader()
-        .Load({.fileName = image.path->GetFullImagePath(), .action = request, .loaded = true});
-    EXPECT_TRUE(WaitFor([&] { return request->GetLoadedCount() + request->GetFailedCount() > 0; }));
-    wish.End();
-    GetLoadActions().Remove(request);
 }
 
 class Hanging : public testing::Test
@@ -586,7 +552,7 @@ TEST_F(Hanging, SeriesWithoutANumberComeLast)
     Store("1.7", {"MR", "20260307", "2", "2", "T2"});
     Store("1.7", {"MR", "20260307", "3", "1", "T1"});
     Open("1.7", LoadAllSeries);
-    EXPECT_EQ(Shown(), "1.7.20260307.3.1 1.7.20260307.2.1");
+    EXPECT_EQ(Shown(), "1.7.20260307.3.1 1.7.20260307.2.1 1.7.20260307.1.1 -");
     QStringList order; // of thumbnails, and of the next series
     for (const auto& series : SeriesOf("1.7.20260307.1.1")->GetStudy()->GetReadAccess())
         order << series->Get(0)->GetDataItem()->GetSOPInstanceUID();
@@ -604,7 +570,7 @@ TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
 
     IViewerWindow& second = GetViewerWindows()->CreateViewerWindow();
     second.Show();
-    second.GetSeriesGrid().SetLayout(2, 2);
+    ASSERT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 4);
     Store("1.6", {"CR", "20260306", "1", "1", "Knee"});
     Open("1.6", LoadAllSeries, 1);
     EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2);
@@ -616,16 +582,6 @@ TEST_F(Hanging, EachPatientFindsTheWindowDividedForHim)
     EXPECT_TRUE(WaitFor([&] { return !second.GetSeriesGrid().GetSeriesArea(0)->GetViews().empty(); }));
     EXPECT_EQ(second.GetSeriesGrid().GetSeriesAreaCount(), 2) << "opened as a file";
     second.Close();
-}
-
-TEST_F(Hanging, OneSeriesHasMoreThanAQuarterOfTheWindow)
-{
-    for (const char* modality : {"MR", "PT", "NM", "ES", "SC", "XC", "GM", ""}) {
-        const QString patient = QStringLiteral("1.10") + modality;
-        Store(patient, {modality, "20260310", "1", "1", "Only one"});
-        Open(patient);
-        EXPECT_LE(Grid().GetSeriesAreaCount(), 2) << modality;
-    }
 }
 
 // Which is still loaded, and may hang in another window.
@@ -745,71 +701,4 @@ TEST_F(Hanging, MammogramsHangAgainByTheirViews)
             GetHangingProtocolManager().DeleteProtocol(
                 QString(GetHangingProtocolManager().GetProtocols().front().fileName));
     }
-}
-
-// Whether it comes from the patient list, another station or as a file.
-TEST_F(Hanging, APriorIsSeenBesideTheNewStudy)
-{
-    struct Case
-    {
-        const char* name;
-        const char* modality;
-        int series; // of the new study
-        int active; // the area in which the user works
-        std::vector<const char*> opened;
-        const char* shown;
-    };
-    const Case cases[] = {
-        {"as long as there is room", "MR", 1, 0, {"2025"}, "2026.1 2025.1"},
-        {"the last series makes room", "MR", 3, 0, {"2025"}, "2026.1 2025.1"},
-        {"unless the user works there", "CT", 2, 1, {"2025"}, "2025.1 2026.2"},
-        {"an older one instead of it", "MR", 2, 0, {"2025", "2024"}, "2026.1 2024.1"},
-        {"one that is loaded already", "MR", 2, 0, {"2025", "2024", "2025"}, "2026.1 2025.1"},
-        {"the newest stays", "MR", 2, 0, {"2024", "2025"}, "2026.1 2025.1"},
-        {"beside a single image", "ES", 1, 0, {"2025"}, "2026.1 2025.1"},
-        {"a study that is shown", "MR", 3, 0, {"2026"}, "2026.1 2026.2"},
-    };
-    int number = 0;
-    for (const Case& c : cases)
-        for (const auto open : {OpenBeside, OpenRetrieved, OpenFile}) {
-            const QString patient = QStringLiteral("2.%1").arg(++number);
-            for (int s = 1; s <= c.series; ++s) {
-                const QByteArray series = QByteArray::number(s);
-                Store(patient, {c.modality, "20260101", series.constData(), series.constData(), "New"});
-            }
-            for (const char* date : {"20250101", "20240101"})
-                Store(patient, {c.modality, date, "1", "1", "Prior"});
-            Open(patient, NewDataLoaded, 0, "20260101");
-            GetGUIManager()->SetActiveViewPort(Grid().GetSeriesArea(c.active)->GetViewPort(0));
-            for (const QString year : c.opened)
-                Open(patient, open, 0, year + "0101");
-            QString shown = QString::fromStdString(Shown()).remove(patient + u'.').remove("0101");
-            EXPECT_EQ(shown.replace(".1 ", " ").chopped(2).toStdString(), c.shown)
-                << c.name
-                << (open == OpenBeside        ? ", listed"
-                           : open == OpenFile ? ", a file"
-                                              : ", retrieved");
-        }
-}
-
-TEST_F(Hanging, MammogramsComeBesideThoseOfTheNewStudy)
-{
-    for (const char* year : {"2022", "2024", "2026"})
-        for (const QString& file : MakeMammograms(m_folder, year, 0.5))
-            GetDataBase()->ImportFile(file);
-    const auto beside = [](const char* prior, std::initializer_list<int> views) {
-        QStringList names;
-        for (const int view : views)
-            names << QString("1.4.%1.%2.1 1.4.2026.%2.1").arg(prior).arg(view);
-        return names.join(' ').toStdString();
-    };
-    Open("1.4", NewDataLoaded, 0, "2026");
-    for (const char* prior : {"2024", "2022"}) {
-        Open("1.4", OpenBeside, 0, prior);
-        EXPECT_EQ(Shown(), beside(prior, {3, 4, 1, 2}));
-    }
-    Press(kLeftWithPrior);
-    EXPECT_EQ(Shown(), beside("2024", {3, 1}));
-    Open("1.4", OpenBeside, 0, "2022");
-    EXPECT_EQ(Shown(), beside("2022", {3, 1})) << "the user has chosen the layout";
 }

@@ -164,14 +164,13 @@ TEST_F(Letter, TakesTextsAndPictures)
         || QStandardPaths::findExecutable("soffice").isEmpty())
         GTEST_SKIP() << "needs the packages libreoffice-writer and python3-uno";
     const TMessageAnswers answers{Answer::Ok};
-    ISeriesGrid& grid = GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
-    grid.SetLayout(3, 1);
     for (int number = 1; number <= 3; ++number) {
         const QString file = MakeImage(number);
         GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile())->Store(file);
         OpenFiles({file});
     }
     GetDataBase()->SetSeriesComment(KeysOf(1), "Größe: 3 mm\r\nKontrolle");
+    const ISeriesGrid& grid = GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
     const auto shown = [&](int area) { return grid.GetSeriesArea(area)->GetViewPort(0)->GetViewItem(); };
     ASSERT_TRUE(WaitFor([&] { return shown(0) && shown(1) && shown(2); }));
     GetGUIManager()->SetActiveViewPort(grid.GetSeriesArea(0)->GetViewPort(0));

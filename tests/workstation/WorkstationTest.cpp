@@ -93,7 +93,6 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         EXPECT_FALSE(QFile::permissions(DataPath("Config/FTPCLient.ini")) & QFile::ReadOther)
             << "it holds a password";
 
-        Grid().SetLayout(3, 1);
         OpenFiles(first + second + QStringList{folder.filePath("missing.dcm")});
         const auto viewCount = [](int area) {
             return static_cast<int>(Grid().GetSeriesArea(area)->GetViews().size());
@@ -305,9 +304,9 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
         EXPECT_TRUE(WaitFor([&] { return !request->IsPending(); }));
         RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // it has ended then
     };
-    const auto active = [] {
-        const auto view = GetGUIManager()->GetActiveViewItem();
-        return view ? view->GetDataItem()->GetSOPInstanceUID() : QString();
+    const auto firstShown = [] {
+        const auto views = Grid().GetSeriesArea(0)->GetViews();
+        return views.empty() ? QString() : views[0]->GetDataItem()->GetSOPInstanceUID();
     };
 
     // There is room for four series, and neither the dose map nor the directory can be shown. The report of
@@ -318,7 +317,7 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     files << PydicomFile("rtdose.dcm") << PydicomFile("reportsi.dcm")
           << PydicomFile("dicomdirtests/DICOMDIR");
     open(files);
-    EXPECT_EQ(active(), "1.2.3.1.0");
+    EXPECT_EQ(firstShown(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
     EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("DICOMDIR"); }));
     errors->findChild<QTimer*>()->start(0);
@@ -329,10 +328,10 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     // One slice, then the others of its series, then one of these
     const QStringList slices = MakeSeries(folder, 6, 3);
     open({slices[0]});
-    EXPECT_EQ(active(), "1.2.3.6.0");
+    EXPECT_EQ(firstShown(), "1.2.3.6.0");
     open(slices);
     open({slices[2]});
-    EXPECT_EQ(active(), "1.2.3.6.2");
+    EXPECT_EQ(GetGUIManager()->GetActiveViewItem()->GetDataItem()->GetSOPInstanceUID(), "1.2.3.6.2");
     GetLoadActions().Clear();
 }
 
@@ -365,7 +364,6 @@ TEST(Workstation, WorksInTheWindowThatTheUserTurnsTo)
     EXPECT_EQ(viewCount(second), 0);
     EXPECT_EQ(viewCount(first), 2);
 
-    first.GetSeriesGrid().SetLayout(2, 2);
     ISeriesArea* const last = first.GetSeriesGrid().GetSeriesArea(3);
     GetGUIManager()->SetActiveViewPort(last->GetViewPort(0));
     for (IViewerWindow* window : {&first, &second, &first}) {
@@ -433,7 +431,7 @@ TEST(Workstation, TheFirstFileBringsTheLayoutOfItsModality)
     TMainForm mainForm;
     StepList steps = WorkstationSteps(mainForm);
     steps.Start();
-    Grid().SetLayout(2, 2);
+    ASSERT_EQ(Grid().GetSeriesAreaCount(), 4);
     mainForm.TakeRequest(InstanceRequest::Open, {PydicomFile("reportsi.dcm"), PydicomFile("CT_small.dcm")});
     EXPECT_TRUE(WaitFor([] { return !Grid().GetSeriesArea(0)->GetViews().empty(); }));
     EXPECT_EQ(Grid().GetSeriesAreaCount(), 2) << "a report is no image to hang";

@@ -8,7 +8,6 @@
 #include "foundation/services/PluginServices.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
-#include "viewer/grid/SeriesPlacement.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "viewer/studies/UnsavedImages.h"
 
@@ -84,7 +83,7 @@ TWindowWish::TWindowWish(IViewerWindow& window, QWidget* list, bool closesLoaded
             LeaveFormerRequests(wish->GetWindowTag(), wish);
         }
     });
-    m_wish->SetOnFirstImage(HangOpened(window.GetWindowTag()));
+    m_wish->SetOnFirstImage(HangFirst);
     GetLoadActions().Add(m_wish);
 }
 
@@ -162,7 +161,6 @@ void TWindowWish::Open(const TStudyTree& studies)
         m_wish->SetOnFirstItem({});
         return;
     }
-    m_wish->SetOnFirstImage([window](const IDataItem& first) { MakeRoomFor(first, window); });
     LeaveFormerRequests(window, m_wish.get());
     if (m_closesLoaded)
         NewDataLoaded(m_window, studies, m_wish);

@@ -396,9 +396,8 @@ void TItemFiler::ShowWhatWasAskedFor()
     const auto turnedTo = FindTurnedTo(*request, *series);
     if (const auto patient = series->GetStudy()->GetPatient())
         m_owner.GetPatientsList().Tell(&IDataContainerEvents::PatientRequested, patient);
-    const auto placement = FindService<ISeriesPlacement>();
     if (isDocument) {
-        if (placement)
+        if (const auto placement = FindService<ISeriesPlacement>())
             placement->ShowDocument(instance->GetDataItem());
         return;
     }
@@ -415,9 +414,10 @@ void TItemFiler::ShowWhatWasAskedFor()
     }
     if (isLeftOver)
         return;
-    const auto image = Supports<IImageItem>(instance->GetDataItem());
-    if (!connection && placement)
-        connection = series->Connect(placement->MakeRoom(*image), true, true);
+    if (!connection) {
+        const auto gui = FindService<IGUIManager>();
+        connection = series->Connect(gui ? gui->GetActiveSeriesArea() : nullptr, true, true);
+    }
     if (!connection)
         return;
     ISeriesArea& area = *connection->GetSeriesArea();

@@ -37,13 +37,6 @@ std::vector<ISeriesArea*> AreasOf(const ISeriesGrid& grid)
     return areas;
 }
 
-// Null when there is no area, or nothing in it.
-std::shared_ptr<TSeries> SeriesIn(const ISeriesArea* area)
-{
-    const auto connection = area ? area->GetConnection() : nullptr;
-    return connection ? connection->GetSeries() : nullptr;
-}
-
 bool IsMammogram(const IImageItem& image)
 {
     return image.GetModality() == QLatin1String("MG");
@@ -138,8 +131,9 @@ std::optional<int> FindPosition(const TSeries& series, IImageItem& firstImage)
 int ShownPatient(const ISeriesGrid& grid)
 {
     for (const ISeriesArea* area : AreasOf(grid))
-        if (const auto series = SeriesIn(area))
-            return series->GetKeys().patient;
+        if (const auto connection = area->GetConnection())
+            if (const auto series = connection->GetSeries())
+                return series->GetKeys().patient;
     return -1;
 }
 
@@ -160,27 +154,13 @@ ISeriesArea* FindFreeArea(const ISeriesGrid& grid, int patientKey)
     return free == areas.end() ? nullptr : *free;
 }
 
-// Who opens a study beside another compares the two. The newest one stays, and the image in which he works.
-ISeriesArea* FindLeastNeeded(const ISeriesGrid& grid)
-{
-    const auto gui = FindService<IGUIManager>();
-    const ISeriesArea* active = gui ? gui->GetActiveSeriesArea() : nullptr;
-    const auto importance = [&](const ISeriesArea* area) {
-        const auto series = SeriesIn(area);
-        const auto study = series ? series->GetStudy() : nullptr;
-        return std::pair(study ? study->GetDateTime() : QDateTime(), area == active);
-    };
-    std::vector<ISeriesArea*> areas = AreasOf(grid);
-    std::ranges::reverse(areas); // of one study, the last area goes
-    return *std::ranges::min_element(areas, {}, importance);
-}
-
 // The mammogram that has to leave its area to this one: it is there for want of a better place, or comes
 // after it.
 std::shared_ptr<TSeries> FindGuest(const ISeriesGrid& grid, IImageItem& image, int patientKey)
 {
     const ISeriesArea* area = AreaOfView(grid, image.GetMammoView());
-    const auto series = SeriesIn(area);
+    const auto connection = area ? area->GetConnection() : nullptr;
+    const auto series = connection ? connection->GetSeries() : nullptr;
     if (!series || series->GetKeys().patient != patientKey || !IsMammographySeries(series))
         return nullptr;
     const auto shown = FirstImage(*series);
@@ -285,24 +265,6 @@ void TSeriesPlacement::Place(TSeries& series, IImageItem& firstImage)
         LeaveEmptyArea(*grid, *area);
 }
 
-ISeriesArea* TSeriesPlacement::MakeRoom(const IImageItem& image)
-{
-    ISeriesGrid* const grid = LoadingGrid();
-    const NodeKeys keys = KeysOf(TDicomIdfrs::CreateForItem(image));
-    if (!grid || BelongsToOthers(*grid, keys.patient))
-        return nullptr;
-    if (ISeriesArea* const free = FindFreeArea(*grid, keys.patient))
-        return free;
-    ISeriesArea* const area = FindLeastNeeded(*grid);
-    const auto shown = SeriesIn(area);
-    if (grid->GetSeriesAreaCount() == 1 && shown && shown->GetKeys().study != keys.study) {
-        grid->SetLayout(2, 1);
-        return grid->GetSeriesArea(1);
-    }
-    area->Clear();
-    return area;
-}
-
 // The thread that loads the document goes on meanwhile.
 void TSeriesPlacement::ShowDocument(const std::shared_ptr<IDataItem>& document)
 {
@@ -310,26 +272,6 @@ void TSeriesPlacement::ShowDocument(const std::shared_ptr<IDataItem>& document)
     RunInMainThread([document, owner = QPointer(window ? window->GetWidget() : nullptr)] {
         Guarded([&] { OpenDocument(*document, owner); });
     });
-}
-
-void MakeRoomFor(const IDataItem& first, int windowTag)
-{
-    const auto* image = dynamic_cast<const IImageItem*>(&first);
-    IViewerWindow* const window = LoadingWindow();
-    // When the window was closed meanwhile, the other windows keep what they show.
-    if (!image || !window || (windowTag >= 0 && window->GetWindowTag() != windowTag))
-        return;
-    const TLayoutManager* manager = FindLayoutManager();
-    const auto container = FindService<IDataContainer2>();
-    const auto known = container ? container->FindSeries(TDicomIdfrs::CreateForItem(first)) : nullptr;
-    if ((manager && manager->DecidesAbout(*image)) || (known && known->GetConnection()))
-        return;
-    const auto mammogram =
-        HangsByView(*image) && image->GetMammoView() != 0 ? FindMammogram(*window, nullptr) : nullptr;
-    if (!mammogram)
-        TSeriesPlacement().MakeRoom(*image);
-    else if (!window->GetSeriesGrid().GetFirstEmptySeriesArea())
-        TMammographyHelper::Of(*window).HangBeside(image->GetStudyInstanceUID(), *mammogram);
 }
 
 void DivideGrid(ISeriesGrid& grid, int columns, int rows)
@@ -394,7 +336,8 @@ ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey)
         return free;
     std::vector<ISeriesArea*> own = AreasOf(grid);
     std::erase_if(own, [&](const ISeriesArea* area) {
-        const auto series = SeriesIn(area);
+        const auto connection = area->GetConnection();
+        const auto series = connection ? connection->GetSeries() : nullptr;
         return !series || series->GetKeys().patient != patientKey;
     });
     if (own.empty())

@@ -16,16 +16,11 @@ public:
     bool HasRoom(const TSeries& series, IImageItem& firstImage) const override;
     bool LayOut(const IImageItem& image) override;
     void Place(TSeries& series, IImageItem& firstImage) override;
-    ISeriesArea* MakeRoom(const IImageItem& image) override;
     void ShowDocument(const std::shared_ptr<IDataItem>& document) override;
 };
 
 // Whether the series has something to show other than MR localizers.
 bool HasImages(const TSeries& series);
-
-// Called for the first image of what the user opens in that window beside others, before it gets its place.
-// He sees it, also when all areas are taken: one of them makes room, but not for images of another patient.
-void MakeRoomFor(const IDataItem& first, int windowTag);
 
 // Divides the window into so many areas, with one image in each.
 void DivideGrid(ISeriesGrid& grid, int columns, int rows);

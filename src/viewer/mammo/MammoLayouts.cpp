@@ -48,11 +48,6 @@ MammoLayout FourViewLayout()
     return layout;
 }
 
-MammoLayout AllPriorsLayout()
-{
-    return *std::ranges::find(kLayouts, "actMammoAllPriors", &MammoLayout::name);
-}
-
 std::vector<MammoPlace> MammoLayout::GetPlaces() const
 {
     std::vector<MammoPlace> result;

@@ -34,5 +34,3 @@ std::span<const MammoLayout> MammoLayouts();
 // The four views of the current study; these stand so already while they are being loaded. Its grid is the
 // one that the user has chosen.
 MammoLayout FourViewLayout();
-// Each view beside that of the prior study.
-MammoLayout AllPriorsLayout();

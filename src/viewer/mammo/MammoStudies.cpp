@@ -48,22 +48,18 @@ bool ComesBefore(IImageItem& image, IImageItem& other)
     return Rank(image) > Rank(other);
 }
 
-MammoStudies CollectMammograms(const TPatient& patient, const QString& prior)
+MammoStudies CollectMammograms(const TPatient& patient)
 {
     struct Study
     {
-        QString uid;
         QDateTime date;
         MammoStudies::Views views;
     };
     std::vector<Study> studies;
     for (const auto& study : patient.GetReadAccess())
         if (const auto views = ViewsOf(*study); std::ranges::any_of(views, [](const auto& s) { return !!s; }))
-            studies.push_back({study->GetIdentifiers().GetStudyInstanceUID(), study->GetDateTime(), views});
+            studies.push_back({study->GetDateTime(), views});
     std::ranges::stable_sort(studies, std::greater(), &Study::date);
-    studies.resize(std::max<std::size_t>(2, studies.size()));
-    if (const auto wanted = std::ranges::find(studies.begin() + 1, studies.end(), prior, &Study::uid);
-        !prior.isEmpty() && wanted != studies.end())
-        std::iter_swap(studies.begin() + 1, wanted);
+    studies.resize(2);
     return {studies[0].views, studies[1].views};
 }

@@ -14,12 +14,12 @@ struct MammoStudies
     using Views = std::array<std::shared_ptr<TSeries>, 5>;
 
     Views current; // of the newest study with mammograms
-    Views prior;   // of an older one
+    Views prior;   // of the one before
 };
 
 // Of several images of one view, one of the whole breast is taken, then one made for presentation, then the
-// newest. The prior study is the one with that UID, else the one before the newest.
-MammoStudies CollectMammograms(const TPatient& patient, const QString& prior = {});
+// newest.
+MammoStudies CollectMammograms(const TPatient& patient);
 
 // Whether the first of two images of one view is of a newer study, or rather to be shown.
 bool ComesBefore(IImageItem& image, IImageItem& other);

@@ -169,15 +169,14 @@ TMammographyHelper& TMammographyHelper::Of(IViewerWindow& window)
 
 // Hanging by function keys
 
-void TMammographyHelper::ApplyMammoLayout(
-    const MammoLayout& layout, const IViewItem& view, const QString& prior)
+void TMammographyHelper::ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view)
 {
     const auto container = RequireService<IDataContainer2>("IDataContainer2");
     const auto patient = container->FindPatient(TDicomIdfrs::CreateForItem(*view.GetDataItem()));
     if (!patient)
         return;
-    const MammoStudies studies = CollectMammograms(*patient, prior);
-    m_chosen = {layout, prior, patient, {}};
+    const MammoStudies studies = CollectMammograms(*patient);
+    m_chosen = {layout, patient, {}};
     const ISeriesArea* first = nullptr;
     {
         const QScopedValueRollback changing(m_isChanging, true);
@@ -204,18 +203,6 @@ void TMammographyHelper::ApplyMammoLayout(
     }
 }
 
-void TMammographyHelper::HangBeside(const QString& study, const IViewItem& view)
-{
-    const ISeriesGrid& grid = m_window.GetSeriesGrid();
-    for (int i = 0; i < grid.GetSeriesAreaCount(); ++i)
-        if (const auto image = ImageIn(grid.GetSeriesArea(i)); image && image->GetStudyInstanceUID() == study)
-            return;
-    const bool isChosen = IsChosenFor(TDicomIdfrs::CreateForItem(*view.GetDataItem()).GetPatientKey());
-    const bool hasPriors =
-        isChosen && std::ranges::any_of(m_chosen->layout.GetPlaces(), &MammoPlace::isPrior);
-    ApplyMammoLayout(hasPriors ? MammoLayout(m_chosen->layout) : AllPriorsLayout(), view, study);
-}
-
 bool TMammographyHelper::IsChosenFor(int patientKey) const
 {
     const bool stillHangs =
@@ -235,7 +222,7 @@ void TMammographyHelper::HangNews()
     const auto patient = m_chosen ? m_chosen->patient.lock() : nullptr;
     if (!patient || !IsChosenFor(patient->GetKey()))
         return;
-    const MammoStudies studies = CollectMammograms(*patient, m_chosen->prior);
+    const MammoStudies studies = CollectMammograms(*patient);
     const std::vector<MammoPlace> places = m_chosen->layout.GetPlaces();
     for (int i = 0; i < std::ssize(places); ++i) {
         ISeriesArea& area = *m_window.GetSeriesGrid().GetSeriesArea(i);

@@ -25,12 +25,8 @@ public:
     // Made with the window.
     static TMammographyHelper& Of(IViewerWindow& window);
 
-    // Hangs the mammograms of the patient that the view shows. The prior ones are those of the given study,
-    // else those before the newest.
-    void ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view, const QString& prior = {});
-    // Makes room for a study that the user opens while the mammograms that the view is one of take the whole
-    // window: each of its images comes beside the one of that view.
-    void HangBeside(const QString& study, const IViewItem& view);
+    // Hangs the mammograms of the patient that the view shows.
+    void ApplyMammoLayout(const MammoLayout& layout, const IViewItem& view);
     // The window is divided for something else: what comes takes places of its own again.
     void EndMammoLayout() { m_chosen.reset(); }
 
@@ -56,7 +52,6 @@ private:
     struct ChosenLayout
     {
         MammoLayout layout;
-        QString prior; // UID of the study that the user compares with; empty for the one before the newest
         std::weak_ptr<TPatient> patient;
         std::vector<std::weak_ptr<TSeries>> hung; // by the layout, area by area
     };

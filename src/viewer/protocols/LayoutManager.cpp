@@ -125,14 +125,6 @@ void HangFirst(const IDataItem& first)
         TLayoutManager::Of(*window).HangFirst(image->GetModality());
 }
 
-std::function<void(const IDataItem& first)> HangOpened(int windowTag)
-{
-    return [windowTag](const IDataItem& first) {
-        HangFirst(first);
-        MakeRoomFor(first, windowTag);
-    };
-}
-
 TLayoutManager::TLayoutManager(IViewerWindow& window)
     : QObject(window.GetWidget())
     , m_window(window)

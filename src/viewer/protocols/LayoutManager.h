@@ -6,8 +6,6 @@
 
 #include <QObject>
 
-#include <functional>
-
 class IDataItem;
 class IImageItem;
 class IViewerWindow;
@@ -32,9 +30,6 @@ void LoadAllSeries(
 // Called for the first image of a request for files, before it gets its place: they come to an empty window
 // in the layout of their modality.
 void HangFirst(const IDataItem& first);
-// The same for what the user opens in that window, who sees it, also where other images take the whole
-// window.
-std::function<void(const IDataItem& first)> HangOpened(int windowTag);
 
 // Knows which protocol and layout the window follows. It belongs to the window. Main thread only.
 class TLayoutManager : public QObject

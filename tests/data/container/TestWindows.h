@@ -79,7 +79,6 @@ public:
     bool HasRoom(const TSeries&, IImageItem&) const override { return FreeArea() != nullptr; }
     bool LayOut(const IImageItem&) override { return false; }
     void Place(TSeries& series, IImageItem&) override { series.Connect(FreeArea()); }
-    ISeriesArea* MakeRoom(const IImageItem&) override { return m_grid.areas.front().get(); }
     void ShowDocument(const std::shared_ptr<IDataItem>& document) override { shownDocument = document; }
 
     std::shared_ptr<IDataItem> shownDocument;
