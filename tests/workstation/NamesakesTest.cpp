@@ -55,7 +55,7 @@ protected:
                 QStringLiteral("UPDATE %1 SET dicpatid = (SELECT MIN(id) FROM dicpat)").arg(table))
                 .Exec();
         TSqlQuery(GetConnection(), "DELETE FROM dicpat WHERE id > (SELECT MIN(id) FROM dicpat)").Exec();
-        TSqlQuery(GetConnection(), "DELETE FROM studybirthdate").Exec();
+        TSqlQuery(GetConnection(), "DELETE FROM sortedstudy").Exec();
     }
 
     // As a former version files a late series of a study: under the first one of that name.
@@ -382,37 +382,16 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
     }
 }
 
-// One of two devices gives no date of birth.
-TEST_F(NamesakesWithoutID, AreOnePatientUntilASecondDateComes)
+// "Edit patient" would give all of them one name.
+TEST_F(NamesakesWithoutID, AreNamedBeforeAllStudiesWithoutADateAreCorrected)
 {
     StoreSeries("1", "1.1", "");
     StoreSeries("2", "2.1", "20150101");
     StoreSeries("3", "3.1", "");
-    EXPECT_EQ(Stored().toStdString(),
-        "1.1: Smith^Rex 2015 (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex 2015 ()");
-    EXPECT_EQ(BirthYearForScan("1") + BirthYearForScan("2"), "2015") << "nobody knows the first one's date";
-    {
-        TestWindows window(1);
-        const TMessageAnswers user({Answer::Cancel});
-        EXPECT_FALSE(EditPatient({.patient = kRex}, window, nullptr));
-        EXPECT_EQ(user.Texts(), QStringList(Text(text::UndatedStudies).arg(2)));
-    }
-
-    StoreSeries("4", "4.1", "20180101");
-    EXPECT_EQ(Stored().toStdString(),
-        "1.1: Smith^Rex  (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  (), 4.1: Smith^Rex 2018 "
-        "(20180101)");
-    StoreSeries("1", "1.2", "20180101");
-    EXPECT_EQ(Stored().toStdString(),
-        "1.1: Smith^Rex 2018 (), 1.2: Smith^Rex 2018 (20180101), 2.1: Smith^Rex 2015 (20150101), "
-        "3.1: Smith^Rex  (), 4.1: Smith^Rex 2018 (20180101)");
-
-    for (const char* study : {"1", "4"})
-        m_store.DeleteStudy({.studyInstanceUID = study}, false);
-    StoreSeries("5", "5.1", "");
-    EXPECT_EQ(Stored().toStdString(),
-        "2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  (), 5.1: Smith^Rex 2015 ()")
-        << "nobody knows whose the third is, for good";
+    TestWindows window(1);
+    const TMessageAnswers user({Answer::Cancel});
+    EXPECT_FALSE(EditPatient({.patient = kRex, .studyInstanceUID = "1"}, window, nullptr));
+    EXPECT_EQ(user.Texts(), QStringList(Text(text::UndatedStudies).arg(2)));
 }
 
 TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)

@@ -4,7 +4,6 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
 #include "database/correct/Corrections.h"
-#include "database/store/NamesakeRows.h"
 #include "foundation/services/Log.h"
 #include "frame/config/exchange/ScanConfig.h"
 
@@ -78,9 +77,6 @@ ScanOrder ReadAgain(const ScanOrder& order)
     ScanOrder now = order;
     now.study.LoadByID(order.study.id, connection);
     now.patient.LoadByID(now.study.patientDBID, connection);
-    // His row may have the date of another one of that name, who isn't known to be another.
-    if (now.patient.patientID.trimmed().isEmpty() && FindNotedDate(now.study.id, connection) == QDate())
-        now.patient.birthDate = {};
     return now;
 }
 

@@ -8,7 +8,6 @@
 #include "data/container/DataContainer.h"
 #include "data/container/StudyLoader.h"
 #include "database/connection/FixedConnectionPool.h"
-#include "database/store/NamesakeRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/identity/IDService.h"
@@ -59,8 +58,9 @@ PatientAlone FindPatientAlone(const TImageKeys& keys)
         found.patient = LoadPatient(found.patient.id, GetConnection());
     else
         found.patient = FindPatient(keys); // his study may have got a row of his own
-    if (found.patient.patientID.trimmed().isEmpty())
-        doubt(text::UndatedStudies, CountUndatedStudies(found.patient.id, GetConnection()));
+    if (found.patient.patientID.trimmed().isEmpty() && !found.patient.birthDate.isValid())
+        if (const auto studies = FindStudyIds(found.patient.id, GetConnection()); studies.size() > 1)
+            doubt(text::UndatedStudies, static_cast<int>(studies.size()));
     return found;
 }
 

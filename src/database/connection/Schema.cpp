@@ -51,7 +51,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
     {"idx_formerowner_study", "", "formerowner", "(dicstudid)"},
     {"idx_formername_study", "", "formername", "(dicstudid)"},
-    {"idx_studybirthdate_study", "", "studybirthdate", "(dicstudid)"},
+    {"idx_sortedstudy_study", "", "sortedstudy", "(dicstudid)"},
     {"idx_journal_image", "", "journal", "(sopinstanceuid)"},
 };
 
@@ -407,8 +407,8 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"patientid", Text, 64},
             {"patientname", Text, 255},
         }},
-        // What images say of a patient without an ID, whom it tells from others of his name.
-        {"studybirthdate", {{"dicstudid", Integer}, {"birthdate", Date}, {"isdisputed", Integer, 0, kZero}}},
+        // Whose patient has no ID, and surely is the one of its row: former versions had one row for a name.
+        {"sortedstudy", {{"dicstudid", Integer}}},
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on
@@ -446,7 +446,7 @@ bool HasTable(const IConnection& connection, const char* name)
 std::vector<QString> FindStudyNotes(const IConnection& connection)
 {
     std::vector<QString> tables;
-    for (const char* table : {"formerowner", "formername", "studybirthdate"})
+    for (const char* table : {"formerowner", "formername", "sortedstudy"})
         if (HasTable(connection, table))
             tables.emplace_back(QLatin1String(table));
     return tables;

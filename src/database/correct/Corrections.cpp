@@ -282,27 +282,6 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
     return QString();
 }
 
-std::vector<int> FindStudyIds(int patient, const IConnection& connection)
-{
-    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
-    return ReadIds(query.Bind("patient", patient));
-}
-
-// All images of the study have got this date.
-void NoteNewDate(int study, QDate birthDate, const IConnection& connection)
-{
-    if (birthDate.isValid())
-        NoteDate(study, birthDate, connection);
-    else
-        ForgetDate(study, connection);
-}
-
-void SortRowsOf(const PatientIdentity& patient, const IConnection& connection)
-{
-    if (patient.id.trimmed().isEmpty())
-        TNamesakeRows(patient, connection).Sort();
-}
-
 // The study becomes the target's. A patient who is left without studies goes. Answers the study's row, which
 // is another one where he had a part of it.
 int MoveRows(const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
@@ -350,6 +329,12 @@ TDBPatient LoadPatient(int id, const IConnection& connection)
     return patient;
 }
 
+std::vector<int> FindStudyIds(int patient, const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
+    return ReadIds(query.Bind("patient", patient));
+}
+
 struct TCorrection::Task
 {
     TSqlFilter images;
@@ -378,6 +363,7 @@ struct TCorrection::Sample
     TDBStudy study;
     std::unique_ptr<TDicomObject> image;
     ImagedPatient patient;
+    bool isOther; // it belongs to another patient than the row that it is in
 };
 
 void TCorrection::EndIfStopped() const
@@ -457,12 +443,9 @@ void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now)
         if (!IsSame(LoadPatient(before.id, connection), before))
             RaiseChangedMeanwhile();
         TDBPatient(now).Save(connection);
-        for (const int study : FindStudyIds(before.id, connection)) {
-            if (before.GetIdentity() != now.GetIdentity())
+        if (before.GetIdentity() != now.GetIdentity())
+            for (const int study : FindStudyIds(before.id, connection))
                 NoteFormerName(study, before.GetIdentity(), connection);
-            if (before.birthDate != now.birthDate)
-                NoteNewDate(study, now.birthDate, connection);
-        }
         TRJournal::SetPatient(connection, task.images, now);
         QStringList studies{QString()};
         for (const SentStudy& study : FindStudies(connection, task.images))
@@ -532,12 +515,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
         const TDBPatient target = LoadPatient(findTarget(connection), connection);
         if (!IsStillHis(study, connection))
             RaiseChangedMeanwhile();
-        const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
-        const int moved = MoveRows(study, target, joins.emplace_back(database), connection);
-        const auto birthDate = std::ranges::find(changes, tag::PatientBirthDate, &AttributeValue::tag);
-        NoteNewDate(moved, DateOfDicomText(birthDate->value), connection);
-        SortRowsOf(former, connection);
-        SortRowsOf(target.GetIdentity(), connection);
+        NoteSorted(MoveRows(study, target, joins.emplace_back(database), connection), connection);
     };
     Run(task, joins);
     ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));
@@ -557,9 +535,9 @@ void TCorrection::Run(const Task& task, std::list<TStudyJoin>& joins) const
     std::ranges::for_each(joins, &TStudyJoin::End);
 }
 
-// In one transaction, since there may be hundreds. Those of the date that is his stay.
+// In one transaction, since there may be hundreds.
 void TCorrection::PartRows(
-    const TDBPatient& patient, const std::vector<Sample>& studies, const QString& birthDate) const
+    const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const
 {
     if (studies.empty())
         return;
@@ -568,29 +546,25 @@ void TCorrection::PartRows(
     task.changeRows = [&](const IConnection& connection) {
         joins.clear();
         TDBPatient now = LoadPatient(patient.id, connection);
-        if (now.GetIdentity() != patient.GetIdentity())
+        if (now.GetIdentity() != patient.GetIdentity() || now.birthDate != patient.birthDate)
             RaiseChangedMeanwhile();
-        const TNamesakeRows rows(patient.GetIdentity(), connection);
-        if (const QDate his = DateOfDicomText(birthDate);
-            !now.birthDate.isValid() && his.isValid() && !rows.Find(his)) {
-            now.birthDate = his;
+        if (now.birthDate != birthDate) { // first, else the others would get this row, as it has no date
+            now.birthDate = birthDate;
             now.Save(connection);
         }
-        for (const auto& [study, image, imaged] : studies) {
+        for (const auto& [study, image, imaged, isOther] : studies) {
             if (!IsStillHis(study, connection))
                 continue; // another workstation has moved the study already
-            int target = patient.id;
-            if (!imaged.birthDate.isEmpty() && (imaged.birthDate != birthDate || !now.birthDate.isValid()))
-                target = TImageRows(connection, image->Data()).FindOrAddPatient();
+            const int target =
+                isOther ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
             const int moved = target == study.patientDBID
                 ? study.id
                 : MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
             if (image)
-                NoteDate(moved, DateOfDicomText(imaged.birthDate), connection);
+                NoteSorted(moved, connection);
             else
-                ForgetDate(moved, connection); // nobody has read this part
+                ForgetSorted(moved, connection); // nobody has read this part
         }
-        rows.Sort();
     };
     Run(task, joins);
     if (!joins.empty())
@@ -604,11 +578,10 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
     const IConnection connection = GetConnection(database.file);
     if (!patient.patientID.trimmed().isEmpty() || IsReadOnly(connection))
         return 0;
-    const QString birthDate = DateToDicomDate(patient.birthDate);
     std::vector<Sample> parts;
     for (const int part : FindOtherParts(patient, onlyStudy, connection))
         parts.emplace_back().study.LoadByID(part, connection);
-    PartRows(patient, parts, birthDate);
+    PartRows(patient, parts, patient.birthDate);
 
     const std::vector<int> unsorted = FindUnsortedStudies(patient.id, connection);
     if (unsorted.empty())
@@ -618,7 +591,7 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
     const auto sorted = std::erase_if(images,
         [&](const auto& study) { return std::ranges::find(unsorted, study.first) == unsorted.end(); });
     const auto read = [&](const std::vector<FoundImage>& series) {
-        Sample sample{TDBStudy(patient.id), nullptr, {}};
+        Sample sample{TDBStudy(patient.id), nullptr, {}, false};
         sample.study.id = series.front().record.studyDBID;
         sample.study.studyInstanceUID = series.front().record.studyInstanceUID;
         for (const FoundImage& image : series) {
@@ -632,6 +605,7 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         }
         return sample;
     };
+    const QString birthDate = DateToDicomDate(patient.birthDate);
     if (onlyStudy) {
         const auto only = images.find(*onlyStudy);
         const QString found = only == images.end() ? QString() : read(only->second).patient.birthDate;
@@ -649,27 +623,30 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         return !IsSamePatient({patient.GetIdentity(), {}}, {sample.patient.identity, {}});
     });
 
-    // When no study has the date of the row, only the row was corrected: the first date stays his.
-    const auto dateOf = [](const Sample& sample) { return sample.patient.birthDate; };
-    const bool isOnlyInRow =
-        sorted == 0 && unread == 0 && std::ranges::find(samples, birthDate, dateOf) == samples.end();
+    QStringList dates;
+    for (const Sample& sample : samples)
+        dates << sample.patient.birthDate;
+    const bool hasUndated = dates.removeAll(QString()) > 0;
+    dates.removeDuplicates();
+    // Whose row it is: that of the date that it has, unless only the row was corrected. Without one it is
+    // that of studies without a date, if there are any beside two patients.
     QString his = birthDate;
-    if (birthDate.isEmpty() || isOnlyInRow)
-        for (const Sample& sample : samples)
-            if (his = dateOf(sample); !his.isEmpty())
-                break;
-    PartRows(patient, samples, his);
+    QDate dateOfRow = patient.birthDate;
+    if (!dates.isEmpty() && sorted == 0) {
+        if (birthDate.isEmpty() && (dates.size() == 1 || !hasUndated)
+            && !FindNamesake(patient.GetIdentity(), DateOfDicomText(dates.front()), connection)) {
+            his = dates.front();
+            dateOfRow = DateOfDicomText(his);
+        } else if (!birthDate.isEmpty() && unread == 0 && !dates.contains(birthDate)) {
+            his = dates.front();
+        }
+    }
+    // Only two dates are two patients. Then nobody knows whose those without a date are.
+    const bool areSeveral = dates.size() > 1 || (dates.size() == 1 && dates.front() != his);
+    for (Sample& sample : samples)
+        sample.isOther = areSeveral && sample.patient.birthDate != his;
+    PartRows(patient, samples, dateOfRow);
     return isOnlyStudy ? 0 : static_cast<int>(unread);
-}
-
-void TCorrection::SortNamesakes(const PatientIdentity& patient) const
-{
-    const IConnection connection = GetConnection(database.file);
-    if (!patient.id.trimmed().isEmpty() || !HasTable(connection, "studybirthdate"))
-        return;
-    for (const auto& row : TNamesakeRows(patient, connection).FindRows())
-        if (!FindUnsortedStudies(row.id, connection).empty())
-            PartNamesakes(LoadPatient(row.id, connection));
 }
 
 TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
@@ -684,9 +661,12 @@ TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
         return ReadIds(filter.BindTo(query));
     };
     std::vector<int> rows = findRows(keys);
-    if (rows.empty()) // he may have got his date of birth since he was listed
+    if (rows.empty() && !keys.birthDate->isValid()) { // he may have got his date of birth since he was listed
         rows = findRows({.patient = keys.patient});
-    if (rows.size() != 1)
+        if (rows.size() > 1)
+            rows.clear();
+    }
+    if (rows.empty())
         RaiseChangedMeanwhile();
     TImageKeys alone = keys;
     for (const int id : rows) {
@@ -706,7 +686,7 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
         if (newPatient.id >= 0)
             LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
         newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
-        NoteDate(newStudy.Save(connection), newPatient.birthDate, connection);
+        NoteSorted(newStudy.Save(connection), connection);
         BeginToSave();
         transaction.Commit();
         patient = newPatient;

@@ -50,8 +50,6 @@ struct TCorrection
     // The same before something is done with all images of a patient whom the keys name. The answer names him
     // afterwards, as his row may have got a date of birth. Other keys stay as they are.
     TImageKeys PartNamesakes(const TImageKeys& keys) const;
-    // The same for all of that name: then a new study finds whose it is.
-    void SortNamesakes(const PatientIdentity& patient) const;
     // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
@@ -62,8 +60,7 @@ private:
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
-    void PartRows(
-        const TDBPatient& patient, const std::vector<Sample>& studies, const QString& birthDate) const;
+    void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const;
     void EndIfStopped() const;
     void BeginToSave() const;
 };
@@ -73,6 +70,7 @@ void WritePatient(const TDBPatient& patient, const QString& fileName);
 
 // Raises a text for the user when the row is gone.
 TDBPatient LoadPatient(int id, const IConnection& connection);
+std::vector<int> FindStudyIds(int patientDBID, const IConnection& connection);
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);
 TDBStudy FindStudy(const TImageKeys& keys);

@@ -337,7 +337,6 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
     ReadImage(image, copy.GetPath());
     NoteDamage(image, fileName);
 
-    SortNamesakes(image);
     int id = 0;
     Obstacle obstacle = AddOrReplace(image, copy, {}, id);
     if (obstacle.known && !obstacle.known->isSameImage) {
@@ -362,20 +361,6 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
     return {};
-}
-
-// Once a study: whoever has its patient's name may have been stored by a former version.
-void TDBStore::SortNamesakes(const TDicomObject& image)
-{
-    if (std::exchange(m_sortedStudy, m_result.studyInstanceUID) == m_result.studyInstanceUID
-        || !m_result.patient->id.trimmed().isEmpty()
-        || TImageRows(GetConnection(m_databaseFile), image.Data()).FindStudy())
-        return;
-    try {
-        TCorrection{.database = GetDatabase()}.SortNamesakes(*m_result.patient);
-    } catch (const Exception& error) { // another program may be sorting them
-        LogInformation(QStringLiteral("Database"), error.Message());
-    }
 }
 
 void TDBStore::NoteDamage(const TDicomObject& image, const QString& fileName)

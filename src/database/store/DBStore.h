@@ -33,7 +33,6 @@ private:
     // Answers the corrections that the image lacks: it has to be stored with them.
     AttributeValues TryToStore(const QString& fileName, FileOwner owner);
     void ReadImage(TDicomObject& image, const QString& fileName);
-    void SortNamesakes(const TDicomObject& image);
     void NoteDamage(const TDicomObject& image, const QString& fileName);
     std::shared_ptr<IFullPath> FindStoredFile(const QString& name);
     // The stored file of an image that arrives again.
@@ -72,7 +71,6 @@ private:
     const QString m_picDir;
     const QString m_smallPicDir;
     TUIDSet m_result;
-    QString m_sortedStudy;
     bool m_wasKnown = false; // whether the last image was stored before
     // By the patient's name and ID and the UIDs of study and series: the file of each SOP Instance UID.
     QHash<QStringList, QHash<QString, QString>> m_knownSeries;

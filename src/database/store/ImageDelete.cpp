@@ -3,7 +3,6 @@
 #include "database/connection/Schema.h"
 #include "database/records/DBPatient.h"
 #include "database/store/DeletedFiles.h"
-#include "database/store/NamesakeRows.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
@@ -65,14 +64,6 @@ int RemoveImage(const IConnection& connection, const StoredImage& image)
             image.series);
 }
 
-// His row may have had the date of birth of the study that is gone.
-void SortNamesakesOf(int patientDBID, const IConnection& connection)
-{
-    TSqlQuery query(connection, "SELECT tag00100020, tag00100010 FROM dicpat WHERE id = :id");
-    if (query.Bind("id", patientDBID).ExecFirst() && query.GetText(0).trimmed().isEmpty())
-        TNamesakeRows({.id = {}, .name = query.GetText(1)}, connection).Sort();
-}
-
 int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLevel level,
     const std::vector<StoredImage>& images)
 {
@@ -97,10 +88,8 @@ int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLev
         for (const QString& table : notes)
             RunFor(connection, QStringLiteral("DELETE FROM %1 WHERE dicstudid = :id").arg(table), study);
     }
-    for (const int id : patients) {
-        rows += RemovePatientWithoutStudies(id, connection);
-        SortNamesakesOf(id, connection);
-    }
+    for (const int patient : patients)
+        rows += RemovePatientWithoutStudies(patient, connection);
     return rows;
 }
 

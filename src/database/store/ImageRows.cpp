@@ -249,7 +249,7 @@ int TImageRows::FindOrAddPatient() const
 {
     std::optional<int> found;
     if (const ImagedPatient patient = GetPatient(); patient.identity.id.trimmed().isEmpty()) {
-        found = TNamesakeRows(patient.identity, m_connection).Find(DateOfDicomText(patient.birthDate));
+        found = FindNamesake(patient.identity, DateOfDicomText(patient.birthDate), m_connection);
     } else {
         const TSqlFilter filter = PatientFilter();
         TSqlQuery query(m_connection,
@@ -272,25 +272,23 @@ int TImageRows::FollowBirthDate(const ImagePlace& place) const
     const ImagedPatient imaged = GetPatient();
     if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
         return place.patient;
-    TSqlQuery row(m_connection, "SELECT tag00100030 FROM dicpat WHERE id = :id");
-    const std::optional<QDate> noted = FindNotedDate(place.study, m_connection);
-    if (noted ? noted->isValid() : row.Bind("id", place.patient).ExecFirst() && !row.IsNull(0))
+    TSqlQuery row(m_connection,
+        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id) FROM dicpat pat "
+        "WHERE pat.id = :id AND pat.tag00100030 IS NULL");
+    if (!row.Bind("id", place.patient).ExecFirst())
         return place.patient;
-    GiveStudy(place.study, FindOrAddPatient(), m_connection);
-    return SortByDate(place.study);
-}
-
-// Answers whose the study is then.
-int TImageRows::SortByDate(int study) const
-{
-    const ImagedPatient imaged = GetPatient();
-    if (imaged.identity.id.trimmed().isEmpty()) {
-        NoteDate(study, DateOfDicomText(imaged.birthDate), m_connection);
-        TNamesakeRows(imaged.identity, m_connection).Sort();
+    const QDate birthDate = DateOfDicomText(imaged.birthDate);
+    if (row.GetInt(0) == 1 && !FindNamesake(imaged.identity, birthDate, m_connection)) {
+        TSqlQuery(m_connection, "UPDATE dicpat SET tag00100030 = :birthdate WHERE id = :id")
+            .Bind("birthdate", birthDate)
+            .Bind("id", place.patient)
+            .Exec();
+        return place.patient;
     }
-    TSqlQuery query(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
-    query.Bind("id", study).ExecFirst();
-    return query.GetInt(0);
+    GiveStudy(place.study, FindOrAddPatient(), m_connection);
+    TSqlQuery study(m_connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
+    study.Bind("id", place.study).ExecFirst();
+    return study.GetInt(0);
 }
 
 // A study stays together, also when one of its images lacks the date of birth.
@@ -301,8 +299,11 @@ std::pair<int, int> TImageRows::FindOrAddStudy() const
         query.Bind("id", *study).ExecFirst();
         return {FollowBirthDate({.patient = query.GetInt(0), .study = *study}), *study};
     }
-    const int study = Add("dicstud", {{"dicpatid", FindOrAddPatient()}});
-    return {SortByDate(study), study};
+    const int patient = FindOrAddPatient();
+    const int study = Add("dicstud", {{"dicpatid", patient}});
+    if (GetPatient().identity.id.trimmed().isEmpty())
+        NoteSorted(study, m_connection);
+    return {patient, study};
 }
 
 bool TImageRows::HasStem(const QString& stem) const

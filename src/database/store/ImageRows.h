@@ -67,7 +67,6 @@ private:
     void AddSeries(TSqlFilter& filter) const;
     TSqlFilter SeriesFilter() const;            // also asks for its patient and study
     std::pair<int, int> FindOrAddStudy() const; // the ids of the patient and of the study
-    int SortByDate(int study) const;
     using Values = std::vector<std::pair<QString, QVariant>>;
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;
