@@ -174,36 +174,6 @@ TEST_F(Finding, NamesThumbnailsAndBinaryValues)
     EXPECT_EQ(answers, 1);
 }
 
-// Whatever is asked for along with them: those of the same date and time compete for the last places.
-TEST_F(Finding, TheNewestStudiesAreTheSameEachTime)
-{
-    TSqlQuery(GetConnection(), "INSERT INTO dicpat (id, tag00100010) VALUES (1, 'Doe')").Exec();
-    TSqlQuery insert(GetConnection(),
-        "INSERT INTO dicstud (id, dicpatid, tag0020000D, tag00080020, tag00080030) "
-        "VALUES (:id, 1, :id, :date, :time)");
-    const auto add = [&](int id, const QDate& date, const QVariant& time) {
-        insert.Bind("id", id).Bind("date", date).BindValue("time", time).Exec();
-    };
-    DBPreferences().MaxDBQueryResults = 20;
-    QStringList newest("32");
-    for (int id = 30; newest.size() < 20; --id)
-        newest << QString::number(id);
-    for (const QVariant& time : {QVariant("100000"), QVariant()}) {
-        TSqlQuery(GetConnection(), "DELETE FROM dicstud").Exec();
-        for (int i = 1; i <= 30; ++i)
-            add(i * 7 % 31, QDate(2024, 1, 10), time);
-        add(31, QDate(2024, 1, 9), time);
-        add(32, QDate(2024, 1, 11), time);
-        for (const auto& [tag, value] : {std::pair(tag::PatientName, ""), {tag::PatientName, "D*"},
-                 {tag::StudyDate, "20240101-"}, {tag::StudyState, "0"}}) {
-            QStringList found;
-            for (const QString& answer : Find("STUDY", {{tag::StudyInstanceUID, ""}, {tag, value}}))
-                found << answer.section('/', 0, 0);
-            EXPECT_EQ(found.join(' ').toStdString(), newest.join(' ').toStdString()) << std::hex << tag;
-        }
-    }
-}
-
 TEST_F(Finding, StopsAtTheLimitAndWhenItIsCancelled)
 {
     for (int i = 1; i <= 22; ++i)

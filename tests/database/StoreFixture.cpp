@@ -69,10 +69,11 @@ QStringList StoreFixture::Find(
     const char* const levels[] = {"PATIENT", "STUDY", "SERIES", "IMAGE"};
     const auto place = std::ranges::find(levels, level) - levels;
     const TFindStatement statement(static_cast<ImageLevel>(place), asked);
+    TSqlQuery query(GetConnection(), statement.Text(int(answers.size()) + (m_limitReached == 0)));
+    statement.BindTo(query);
     QStringList sameAnswers;
-    for (const SearchAnswer& same :
-        statement.Find(GetConnection(), int(answers.size()) + (m_limitReached == 0)))
-        sameAnswers << show(*same.attributes);
+    for (query.Exec(); query.Next();)
+        sameAnswers << show(*statement.ReadAnswer(query));
     EXPECT_EQ(sameAnswers, answers);
     return answers;
 }

@@ -1,5 +1,4 @@
 #include "data/codecs/TransferSyntaxConverter.h"
-#include "database/OtherProgram.h"
 #include "database/correct/Corrections.h"
 #include "database/records/Stations.h"
 #include "database/store/SendJobs.h"
@@ -326,36 +325,6 @@ TEST_F(SendQueue, PicturesAreSentByTheProgramThatHasThem)
     EXPECT_EQ(FindDueJobs(m_file).size(), 0u);
     TSqlQuery(GetConnection(m_file), "UPDATE dicsendjob SET created = DATEADD(-2 DAY TO created)").Exec();
     EXPECT_EQ(FindDueJobs(m_file).size(), 1u) << "the user hears that it is gone";
-}
-
-// The argument is the database.
-TEST(OtherProgram, DISABLED_TakesAJob)
-{
-    ASSERT_TRUE(TakeJob(LoadJobs(ProgramArguments()[0]).front()));
-    GetConnectionPool().DropIdleConnections();
-    std::cout << "taken" << std::endl;
-    std::this_thread::sleep_for(1min); // until it is killed
-}
-
-// That of another user of the machine, whose queue has a lock of its own.
-TEST_F(SendQueue, AJobStaysWithTheProgramThatSendsItUntilThatIsKilled)
-{
-    StoreStudy();
-    m_store.AddSendJob(JobFor(m_study));
-    GetConnectionPool().DropIdleConnections();
-    OtherProgram sender("TakesAJob", QStringList(m_file));
-    QByteArray output;
-    while (!output.contains("taken") && sender.process.waitForReadyRead())
-        output += sender.process.readAll();
-    m_store.AddSendJob(JobFor({.sopInstanceUID = "1.2"}));
-    TSendQueueRunner runner(0ms);
-    runner.Start();
-    EXPECT_TRUE(WaitFor([&] { return Received().size() == 1; }));
-    EXPECT_EQ(FirstJob().status, JobStatus::Sending) << output.constData();
-    sender.process.kill();
-    ASSERT_TRUE(sender.process.waitForFinished());
-    EXPECT_TRUE(WaitFor([&] { return IsAllFinished(); }));
-    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2", "1.2", "1.3", "1.4"}));
 }
 
 // Their database is on a server: each has to send its own jobs.

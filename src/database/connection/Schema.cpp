@@ -36,7 +36,7 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicstud_uid", "", "dicstud", "(tag0020000D)"},
     {"idx_dicstud_accession", "", "dicstud", "COMPUTED BY (UPPER(tag00080050))"},
     {"idx_dicstud_physician", "", "dicstud", "COMPUTED BY (UPPER(tag00080090))"},
-    {"idx_dicstud_newest", "DESCENDING", "dicstud", "(tag00080020, tag00080030, id)"},
+    {"idx_dicstud_date", "DESCENDING", "dicstud", "(tag00080020, tag00080030)"},
     {"unq_dicseries_file", "UNIQUE", "dicseries", "(seriesfilename)"},
     {"unq_dicseries_uid", "UNIQUE", "dicseries", "(dicstudid, tag0020000E)"},
     {"idx_dicseries_uid", "", "dicseries", "(tag0020000E)"},
@@ -75,13 +75,6 @@ QString Definition(const SchemaColumn& column)
 {
     return QStringLiteral("%1 %2 %3")
         .arg(QLatin1String(column.name), TypeText(column), QLatin1String(column.rule));
-}
-
-QString Definition(const SchemaIndex& index)
-{
-    return QStringLiteral("CREATE %1 INDEX %2 ON %3 %4")
-        .arg(QLatin1String(index.kind), QLatin1String(index.name), QLatin1String(index.table),
-            QLatin1String(index.key));
 }
 
 void Run(const IConnection& connection, const QString& statement)
@@ -138,6 +131,14 @@ void CompleteTable(const IConnection& connection, const SchemaTable& table, cons
     }
 }
 
+void CreateIndex(const IConnection& connection, const SchemaIndex& index)
+{
+    Run(connection,
+        QStringLiteral("CREATE %1 INDEX %2 ON %3 %4")
+            .arg(QLatin1String(index.kind), QLatin1String(index.name), QLatin1String(index.table),
+                QLatin1String(index.key)));
+}
+
 void CompleteSchema(const IConnection& connection)
 {
     const ExistingSchema existing(connection);
@@ -153,38 +154,23 @@ void CompleteSchema(const IConnection& connection)
             CompleteTable(connection, table, existing);
     for (const SchemaIndex& index : kIndexes)
         if (isNew(index.table))
-            Run(connection, Definition(index));
+            CreateIndex(connection, index);
     transaction.Commit();
-}
-
-// The database also works without this change.
-void TryToRun(const IConnection& connection, const QString& statement)
-{
-    try {
-        Run(connection, statement);
-    } catch (const EDataBaseError& error) {
-        LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Warning);
-    }
 }
 
 void CompleteIndexes(const IConnection& connection)
 {
     const ExistingSchema existing(connection);
-    for (const SchemaIndex& index : kIndexes)
-        if (!existing.indexes.contains(QString::fromLatin1(index.name).toUpper()))
-            TryToRun(connection, Definition(index)); // rows of older programs may not be unique
-}
-
-// Former versions had an index of studies that lacks their ids. The engine would wait for whoever reads by
-// it: so it stays while another program has the database open.
-void RemoveFormerIndex(const IConnection& connection)
-{
-    const bool isToGo = TSqlQuery(connection,
-        "SELECT 1 FROM rdb$indices WHERE rdb$index_name = 'IDX_DICSTUD_DATE' AND NOT EXISTS (SELECT 1 FROM "
-        "mon$attachments WHERE mon$attachment_id <> CURRENT_CONNECTION AND mon$system_flag = 0)")
-                            .ExecFirst();
-    if (isToGo)
-        TryToRun(connection, QStringLiteral("DROP INDEX idx_dicstud_date"));
+    for (const SchemaIndex& index : kIndexes) {
+        if (existing.indexes.contains(QString::fromLatin1(index.name).toUpper()))
+            continue;
+        try {
+            CreateIndex(connection, index);
+        } catch (const EDataBaseError& error) {
+            // Rows of older programs may not be unique. The database works without the index.
+            LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Warning);
+        }
+    }
 }
 
 }
@@ -462,7 +448,6 @@ void EnsureSchema(const IConnection& connection)
         try {
             CompleteSchema(connection);
             CompleteIndexes(connection);
-            RemoveFormerIndex(connection);
             return;
         } catch (const EDataBaseError&) {
             if (tries == kTries)

@@ -73,16 +73,20 @@ TDataBaseFind::TDataBaseFind(std::function<void()> onLimitReached)
 void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& request)
 {
     const ImageLevel level = LevelOfRequest(viewKind, depth, request);
-    const int limit = depth == 0 ? DBPreferences().MaxDBQueryResults.Get() : 0;
+    const std::size_t limit = depth == 0 ? DBPreferences().MaxDBQueryResults.Get() : 0;
     TFindStatement statement(level, request, KnowsLetters(GetConnection()));
 
     // All answers first: whoever takes them may be slow, or search again, and the connection is free by then.
-    std::vector<SearchAnswer> answers;
+    std::vector<std::pair<int, std::unique_ptr<TDataset>>> answers;
     {
         const IConnection connection = GetConnection();
         TSqlTransaction transaction(connection);
         statement.BeginWithFew(connection);
-        answers = statement.Find(connection, limit > 0 ? limit + 1 : 0);
+        TSqlQuery query(connection, statement.Text(limit > 0 ? static_cast<int>(limit) + 1 : 0));
+        statement.BindTo(query);
+        query.Exec();
+        while (query.Next())
+            answers.emplace_back(statement.ReadId(query), statement.ReadAnswer(query));
         if (request.Find(tag::IconImageSequence)) {
             IconFinder icons(connection, level);
             for (const auto& [id, answer] : answers)
@@ -90,7 +94,7 @@ void TDataBaseFind::Execute(TViewKind viewKind, int depth, const TDataset& reque
         }
     }
 
-    const bool isCut = limit > 0 && std::ssize(answers) > limit;
+    const bool isCut = limit > 0 && answers.size() > limit;
     if (isCut)
         answers.resize(limit);
     bool cancel = false;

@@ -158,11 +158,11 @@ void AddCondition(
         filter.AddText(column, text, Wildcards::AnyAndOne);
 }
 
-// What the rows of a level are sorted by, before their ids. The newest patients and studies come first.
+// What the rows of a level are sorted by. The newest patients and studies come first.
 QStringList SortKeysOf(ImageLevel level)
 {
-    static const QStringList keys[] = {{}, {"stud.tag00080020", "stud.tag00080030"},
-        {"CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER)"},
+    static const QStringList keys[] = {{"pat.id"}, {"stud.tag00080020", "stud.tag00080030"},
+        {"CAST(NULLIF(TRIM(ser.tag00200011), '') AS INTEGER)", "ser.id"},
         {"CAST(NULLIF(TRIM(inst.tag00200013), '') AS INTEGER)", "inst.fileext"}};
     return keys[static_cast<int>(level)];
 }
@@ -329,15 +329,13 @@ QString TFindStatement::Selection(int limit) const
         AddRelated(filter, highest);
         AddRelated(filter, lowest);
     }
-    const QString id = table.alias + QStringLiteral(".id");
     const QStringList keys = SortKeysOf(m_level);
-    QStringList columns(id);
+    QStringList columns(table.alias + QStringLiteral(".id"));
     for (const QString& key : keys)
         columns << key + QStringLiteral(" AS key%1").arg(columns.size());
     return QStringLiteral("SELECT %1 %2 FROM %3%4%5")
         .arg(limit > 0 ? QStringLiteral("FIRST %1").arg(limit) : QString(),
-            columns.join(QStringLiteral(", ")), tables, filter.Where(),
-            OrderBy(keys + QStringList(id), m_level));
+            columns.join(QStringLiteral(", ")), tables, filter.Where(), OrderBy(keys, m_level));
 }
 
 // The levels with conditions, and that of the answers.
@@ -356,23 +354,16 @@ QString TFindStatement::Text(int limit) const
     QStringList keys;
     for (int i = 1; i <= SortKeysOf(m_level).size(); ++i)
         keys << QStringLiteral("top.key%1").arg(i);
-    keys << QStringLiteral("top.id");
     return QStringLiteral("SELECT %1 FROM (%2) top LEFT JOIN %3 %4 ON %4.id = top.id%5%6")
         .arg((QStringList(QStringLiteral("top.id")) + m_expressions).join(QStringLiteral(", ")),
             Selection(limit), table.name, table.alias, JoinTables(m_level, ImageLevel::Patient),
             OrderBy(keys, m_level));
 }
 
-std::vector<SearchAnswer> TFindStatement::Find(const IConnection& connection, int limit) const
+void TFindStatement::BindTo(TSqlQuery& query) const
 {
-    std::vector<SearchAnswer> rows;
-    TSqlQuery query(connection, Text(limit));
     for (const TSqlFilter& filter : m_filters)
         filter.BindTo(query);
-    query.Exec();
-    while (query.Next())
-        rows.push_back({query.GetInt(0), ReadAnswer(query)});
-    return rows;
 }
 
 std::unique_ptr<TDataset> TFindStatement::ReadAnswer(const TSqlQuery& row) const

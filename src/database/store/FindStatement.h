@@ -8,14 +8,7 @@
 // The value of a condition that finds what has none.
 inline constexpr QLatin1String kWithoutValue("\"\"");
 
-struct SearchAnswer
-{
-    int id = 0; // on its level
-    // Those asked for. (0088,0200) isn't among them: it needs a look of its own.
-    std::unique_ptr<TDataset> attributes;
-};
-
-// One search by SQL: the attributes asked for become columns, those with a value become conditions.
+// The SQL of one search: the attributes asked for become columns, those with a value become conditions.
 class TFindStatement
 {
 public:
@@ -26,13 +19,16 @@ public:
     // through the rows of its own level, the newest first, until it has enough of them.
     void BeginWithFew(const IConnection& connection);
 
-    // Sorted, and no more than the given number of rows; 0 for all. Where many would fit, the same ones are
-    // found each time.
-    std::vector<SearchAnswer> Find(const IConnection& connection, int limit) const;
+    // Sorted, and no more than the given number of rows; 0 for all.
+    QString Text(int limit) const;
+    void BindTo(TSqlQuery& query) const;
+
+    // The attributes of the query's row. (0088,0200) isn't among them: it needs a look of its own.
+    std::unique_ptr<TDataset> ReadAnswer(const TSqlQuery& row) const;
+    // The row's id on its level.
+    int ReadId(const TSqlQuery& row) const { return row.GetInt(0); }
 
 private:
-    QString Text(int limit) const;
-    std::unique_ptr<TDataset> ReadAnswer(const TSqlQuery& row) const;
     QString Selection(int limit) const;
     QString FewRows() const;
     void AddRelated(TSqlFilter& filter, ImageLevel last) const;

@@ -7,7 +7,6 @@
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "frame/services/ServiceAccessors.h"
-#include "platform/ProgramMark.h"
 #include "routing/OwnRows.h"
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/JobFile.h"
@@ -247,29 +246,21 @@ constexpr const char* kMayGoOn =
     "status = 'Sending' AND taking = :taking AND COALESCE(corrected, 0) IN (0, 2)";
 constexpr const char* kMayEnd = "status = 'Sending' AND taking = :taking AND COALESCE(corrected, 0) = 0";
 
-// Begins with the mark of this program.
-QString NewTaking()
-{
-    return GetProgramMark() + QUuid::createUuid().toString(QUuid::Id128).right(kProgramMarkSize);
-}
-
-// Two users of a machine who share a database have the same rows, and each a program that works them off. The
-// job stays with the one that took it last, as long as that runs.
-bool IsOfOtherProgram(const TSendJob& job)
-{
-    const QString mark = job.taking.left(kProgramMarkSize);
-    return mark != GetProgramMark() && IsProgramRunning(mark);
-}
-
 // Jobs for the rest of a study that was arriving know only what had come until the program ended. They look
 // for the rest themselves then; some images may go twice.
-void LookForRest(const TSendJob& job)
+void LookForRest(const QString& database)
 {
-    if (job.lastSent == kOnlyUnsent && !job.unsent.empty())
-        ChangeJob(job,
-            QStringLiteral("UPDATE dicsendjob SET lastsent = :before, unsent = '', unsentrest = NULL"),
-            "COALESCE(taking, '') = :taking",
-            {{"before", std::ranges::min(job.unsent) - 1}, {"taking", job.taking}});
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("lastsent = %1"), kOnlyUnsent);
+    filter.Add(QStringLiteral("status <> 'Finished'"));
+    AddOwnRows(filter, database);
+    for (const TSendJob& job : ReadJobs(database, filter))
+        if (!job.unsent.empty())
+            TSqlQuery(GetConnection(database),
+                "UPDATE dicsendjob SET lastsent = :before, unsent = '', unsentrest = NULL WHERE id = :id")
+                .Bind("before", std::ranges::min(job.unsent) - 1)
+                .Bind("id", job.id)
+                .Exec();
 }
 
 }
@@ -381,30 +372,16 @@ bool DeleteJob(const TSendJob& job)
     return true;
 }
 
-void TidyQueue(const QString& database)
+void ReleaseInterruptedJobs(const QString& database)
 {
-    TSqlFilter filter;
-    filter.Add(QStringLiteral("lastsent = %1"), kOnlyUnsent);
-    filter.Add(QStringLiteral("status IN ('Pending', 'Failed')"));
-    AddOwnRows(filter, database);
-    for (const TSendJob& job : ReadJobs(database, filter))
-        if (!IsOfOtherProgram(job))
-            LookForRest(job);
-    ForgetOldKeys(GetConnection(database));
-}
-
-void ReleaseInterruptedJobs(const QString& database, const QStringList& sentHere)
-{
+    LookForRest(database);
     TSqlFilter filter;
     filter.Add(QStringLiteral("status = 'Sending'"));
     AddOwnRows(filter, database);
-    for (const TSendJob& job : ReadJobs(database, filter)) {
-        if (sentHere.contains(job.taking) || IsOfOtherProgram(job))
-            continue;
-        LookForRest(job);
-        ChangeJob(job, QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0"),
-            "status = 'Sending' AND COALESCE(taking, '') = :taking", {{"taking", job.taking}});
-    }
+    TSqlQuery update(GetConnection(database),
+        QStringLiteral("UPDATE dicsendjob SET status = 'Pending', interval = 0") + filter.Where());
+    filter.BindTo(update).Exec();
+    ForgetOldKeys(GetConnection(database));
 }
 
 // Jobs wait for their interval, unless their row lies in the future since the clock was put back.
@@ -454,7 +431,7 @@ std::optional<TSendJob> TakeJob(const TSendJob& job)
     // have the same images under two patients.
     if (taken.news == JobNews::Renamed && !taken.uidKey.isEmpty())
         taken.uidKey = NextAnonymizerKey(taken.uidKey);
-    taken.taking = NewTaking();
+    taken.taking = QUuid::createUuid().toString(QUuid::Id128);
     const bool isTaken = WriteJob(taken,
         "status = 'Sending', taking = :taking, lastretried = LOCALTIMESTAMP, messagelog = '', corrected = 0, "
         "addedimages = NULL",

@@ -36,11 +36,8 @@ bool DeleteJob(const TSendJob& job);
 
 // The functions below are for the runner.
 
-// Once a run, before the first job is taken: finds out anew what only the program before this one knew.
-void TidyQueue(const QString& database);
-// Jobs whose program was killed while it sent them wait again. Those that this one is sending are known by
-// their "taking".
-void ReleaseInterruptedJobs(const QString& database, const QStringList& sentHere);
+// Jobs that were being sent when the workstation was killed wait again.
+void ReleaseInterruptedJobs(const QString& database);
 // The next job for each target, of those whose time has come. Jobs that haven't failed yet go first, then
 // the most urgent, then the oldest.
 std::vector<TSendJob> FindDueJobs(const QString& database);

@@ -204,9 +204,11 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
     std::vector<TSendJob> due;
     bool isSettled = false;
     try {
-        queue.isClosed = !queue.lastRelease && IsReadOnly(GetConnection(database.file));
+        queue.isClosed = !queue.isReleased && IsReadOnly(GetConnection(database.file));
         if (!queue.isClosed) {
-            ReleaseJobs(database.file, queue);
+            if (!queue.isReleased)
+                ReleaseInterruptedJobs(database.file);
+            queue.isReleased = true;
             m_follower.SendRest(database.file, database.isInUse ? kIdlePause : 0s);
             due = ::FindDueJobs(database.file);
         }
@@ -227,24 +229,9 @@ std::vector<TSendJob> TSendQueueRunner::FindDueJobs(const ServedDatabase& databa
     return due;
 }
 
-// Other programs send from the same queue, and may be killed at any time.
-void TSendQueueRunner::ReleaseJobs(const QString& database, Queue& queue) const
-{
-    const auto now = std::chrono::steady_clock::now();
-    if (queue.lastRelease && now < *queue.lastRelease + m_otherPause)
-        return;
-    if (!queue.lastRelease)
-        TidyQueue(database);
-    QStringList sentHere;
-    for (const Sending& job : m_sending)
-        sentHere << job.taking;
-    ReleaseInterruptedJobs(database, sentHere);
-    queue.lastRelease = now;
-}
-
 void TSendQueueRunner::Begin(const TSendJob& job)
 {
-    Sending& sending = m_sending.emplace_back(job.GetTarget(), job.taking);
+    Sending& sending = m_sending.emplace_back(job.GetTarget());
     try {
         sending.thread = std::jthread([this, &sending, job](std::stop_token stop) {
             PrepareWorkerThread(QStringLiteral("Send"), WorkerPriority::Low);

@@ -22,8 +22,7 @@ public:
     static constexpr int kMostTargets = 4;
     static constexpr int kMostJobs = 4; // a target that has a job gets another only while fewer run in all
 
-    // The pause is that between two looks at the queue of a database that isn't in use, and for jobs whose
-    // program was killed.
+    // The pause is that between two looks at the queue of a database that isn't in use.
     explicit TSendQueueRunner(std::chrono::milliseconds otherPause = std::chrono::seconds(30));
     ~TSendQueueRunner();
     TSendQueueRunner(const TSendQueueRunner&) = delete;
@@ -40,7 +39,6 @@ private:
     struct Sending
     {
         JobTarget target;
-        QString taking;
         std::atomic<bool> isDone = false;
         bool isTargetLost = false; // known when the job is done
         std::jthread thread;
@@ -55,19 +53,17 @@ private:
 
     struct Queue
     {
+        bool isReleased = false; // jobs that were interrupted by a kill wait again
         bool isClosed = false;   // the database can't be read or written to
         bool hasDueJobs = false; // jobs were due at the last look, and may still be
         QString fault;           // why the database can't be read; the log has it once
         QDateTime settled;       // when the file was written last, with nothing left to send
         std::chrono::steady_clock::time_point lastLook = std::chrono::steady_clock::now();
-        // The last look for jobs that were interrupted by a kill.
-        std::optional<std::chrono::steady_clock::time_point> lastRelease;
     };
     Queue& QueueOf(const QString& database);
     bool IsToLookAt(const ServedDatabase& database, const Queue& queue) const;
     std::vector<TSendJob> FindDueJobs();
     std::vector<TSendJob> FindDueJobs(const ServedDatabase& database, Queue& queue);
-    void ReleaseJobs(const QString& database, Queue& queue) const;
     std::optional<TSendJob> ChooseJob(const std::vector<TSendJob>& due) const;
 
     const std::chrono::milliseconds m_otherPause;
