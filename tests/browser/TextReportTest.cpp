@@ -169,6 +169,18 @@ TEST_F(TextReports, GoToTheStudyThatTheUserMeansWhateverHappensMeanwhile)
         {"the study turns out to be another patient's",
             [&] { TCorrection().MoveStudy(FindStudy({.studyInstanceUID = "1.2.9"}), patient("Roe^Rita")); },
             "Roe, Rita", "Roe^Rita 1.2.9"},
+        {"the study is joined with another part of it",
+            [&] {
+                Store({.patientName = "Roe^Rita",
+                    .patientID = "8",
+                    .study = "1.2.9",
+                    .series = "1.2.9.7",
+                    .instance = "1.2.9.8"});
+                TCorrection().MoveStudy(
+                    FindStudy({.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = "1.2.9"}),
+                    patient("Roe^Rita"));
+            },
+            "Roe, Rita", "Roe^Rita 1.2.9"},
         {"the study is deleted",
             [&] {
                 m_store.DeleteStudy({.studyInstanceUID = "1.2.9"}, true);

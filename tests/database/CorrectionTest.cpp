@@ -425,6 +425,17 @@ TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
     other->Store(sent);
     EXPECT_EQ(ownerOf(own), "Jones");
     EXPECT_EQ(ownerOf(other->GetResult().storagePath), "Smith");
+
+    // Both examinations are here as one study.
+    for (const char* patient : {"Smith", "Jones"})
+        m_store.DeletePatient({.patient = {{patient, patient}}}, true);
+    const QString first = store("Jones", "1", "1.1", {-20, -18});
+    const QString second = store("Jones", "2", "2.1", {10, 12});
+    EXPECT_THROW(other->Store(sent), EDBStoreSOPInstanceAlreadyExists) << "corrected, and known then";
+    EXPECT_EQ(ownerOf(first), "Smith");
+    EXPECT_EQ(ownerOf(second), "Jones");
+    EXPECT_EQ(Count("dicstud"), 2);
+    EXPECT_EQ(Count("dicpat"), 2);
 }
 
 // The examination goes on, and the console knows nothing of the correction.
@@ -544,11 +555,12 @@ TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
     };
     for (const auto& [name, lender, other] : cases) {
         SCOPED_TRACE(name);
+        int image = 0;
         const auto ownerOf = [&](const char* series, const char* studyDate, const char* studyTime) {
             return ValueIn(Store({.patientName = lender.name,
                                .patientID = lender.id,
                                .series = series,
-                               .instance = QString(series) + ".1",
+                               .instance = QStringLiteral("%1.%2").arg(series).arg(++image),
                                .others = {{tag::StudyDate, studyDate}, {tag::StudyTime, studyTime}}}),
                 tag::PatientName);
         };
@@ -563,6 +575,7 @@ TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
         EXPECT_EQ(ownerOf("5", "20270102", "101500"), other.name);
         EXPECT_EQ(ownerOf("6", "20270109", "101500"), lender.name);
         EXPECT_EQ(ownerOf("7", "20270102", ""), lender.name) << "nothing tells";
+        EXPECT_EQ(ownerOf("1", "20270102", "114000"), lender.name) << "the device makes it of the study UID";
         for (const PatientIdentity& patient : {lender, other})
             m_store.DeletePatient({.patient = patient}, true);
     }

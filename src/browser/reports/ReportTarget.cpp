@@ -17,6 +17,13 @@
 
 namespace {
 
+// -1 for a study without images.
+int FindImageOf(int study, const QString& database)
+{
+    TSqlQuery query(GetConnection(database), "SELECT FIRST 1 id FROM dicinstance WHERE dicstudid = :study");
+    return query.Bind("study", study).ExecFirst() ? query.GetInt(0) : -1;
+}
+
 void AddToOpenStudy(const TUIDSet& report)
 {
     if (HasOpenImages(report))
@@ -35,14 +42,19 @@ TReportTarget::TReportTarget(int studyDBID, const QString& databaseFile)
     : m_databaseFile(databaseFile)
     , m_store(GetDataBase()->OpenStore(m_databaseFile))
     , m_studyID(studyDBID)
+    , m_imageID(FindImageOf(studyDBID, databaseFile))
 {
 }
 
 std::pair<TDBPatient, TDBStudy> TReportTarget::Load() const
 {
     TDBStudy study;
+    TSqlQuery joined(GetConnection(m_databaseFile),
+        "SELECT dicstudid FROM dicinstance WHERE id = :image AND NOT EXISTS (SELECT id FROM dicstud WHERE id = "
+        ":study)");
+    const bool isJoined = joined.Bind("image", m_imageID).Bind("study", m_studyID).ExecFirst();
     try {
-        study.LoadByID(m_studyID, GetConnection(m_databaseFile));
+        study.LoadByID(isJoined ? joined.GetInt(0) : m_studyID, GetConnection(m_databaseFile));
     } catch (const EAbort&) {
         throw EReportedStudyGone(Text(text::StudyOfReportGone));
     }

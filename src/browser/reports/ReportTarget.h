@@ -35,4 +35,5 @@ private:
     const QString m_databaseFile;
     const std::shared_ptr<IDBStore> m_store;
     const int m_studyID;
+    const int m_imageID; // finds the study when somebody joins it with another part of it
 };

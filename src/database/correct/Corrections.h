@@ -39,7 +39,8 @@ struct TCorrection
     // A patient who is left without studies is deleted. When the target has a part of the same study, the two
     // become one.
     void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
-    // Moves the study to the patient whom one of its images names, which was corrected elsewhere.
+    // Moves the study to the patient whom one of its images names, which was corrected elsewhere. What began
+    // at another time than that image stays: it is another examination with the same study UID.
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
     // Former versions have one row for all patients of one name without an ID. Studies whose images have
     // another date of birth than the row get one of their own, and then also those that lack it. Nothing is
@@ -59,7 +60,7 @@ private:
     void Run(const Task& task) const;
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
-        const std::function<int(const IConnection&)>& findTarget) const;
+        const std::function<int(const IConnection&)>& findTarget, const std::vector<int>& staying = {}) const;
     void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const;
     void EndIfStopped() const;
     void BeginToSave() const;

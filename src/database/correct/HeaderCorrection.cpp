@@ -56,6 +56,23 @@ bool HasReplaced(const std::vector<Replaced>& replaced, DicomTag tag, const QStr
     });
 }
 
+// The value of the attribute and those that corrections have replaced, as far as they can be read.
+template <class Read> QStringList ValuesSoFar(const TDataset& image, DicomTag tag, Read read)
+{
+    QStringList values;
+    const auto add = [&](const TDataset& data) {
+        try {
+            if (const QString text = data.GetString(tag).trimmed(); !text.isEmpty())
+                values << read(text);
+        } catch (const Exception&) {
+        }
+    };
+    add(image);
+    for (const Replaced& former : ReplacedValues(image))
+        add(*former.values);
+    return values;
+}
+
 struct Owner
 {
     int key;
@@ -135,15 +152,26 @@ Correction FindNewer(const TDataset& first, const TDataset& second)
     return isFirst ? Correction::First : Correction::Second;
 }
 
+std::optional<bool> HaveSameBegin(const TDataset& one, const TDataset& other)
+{
+    const auto haveSame = [&](DicomTag tag, auto read) -> std::optional<bool> {
+        const auto a = ValuesSoFar(one, tag, read);
+        const auto b = ValuesSoFar(other, tag, read);
+        if (a.empty() || b.empty())
+            return {};
+        return std::ranges::find_first_of(a, b) != a.end();
+    };
+    const auto isSameDay =
+        haveSame(tag::StudyDate, [](const QString& text) { return DateToDicomDate(DicomDateToDate(text)); });
+    const auto isSameTime =
+        haveSame(tag::StudyTime, [](const QString& text) { return TimeToDicomTime(DicomTimeToTime(text)); });
+    return isSameDay == false ? isSameDay : isSameTime;
+}
+
 bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other)
 {
-    const std::vector<Replaced> replaced = ReplacedValues(corrected);
-    for (const DicomTag tag : {tag::StudyDate, tag::StudyTime}) {
-        const QString now = corrected.GetString(tag).trimmed();
-        const QString value = other.GetString(tag).trimmed();
-        if (!now.isEmpty() && !value.isEmpty() && value != now && !HasReplaced(replaced, tag, value))
-            return false;
-    }
+    if (HaveSameBegin(corrected, other) == false)
+        return false;
     const std::vector<Owner> owners = OwnersOf(corrected);
     const auto former = std::ranges::find(owners, OwnersOf(other).front().key, &Owner::key);
     const QDateTime acquired = AcquisitionTime(other);

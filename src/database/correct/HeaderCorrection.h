@@ -22,6 +22,10 @@ enum class Correction
 };
 Correction FindNewer(const TDataset& first, const TDataset& second);
 
+// Whether both are of a study that began at one time, as they tell it or did before corrections. Nothing when
+// one of them doesn't tell.
+std::optional<bool> HaveSameBegin(const TDataset& one, const TDataset& other);
+
 // Whether an image that names a former patient of the corrected one was surely made before that correction,
 // in the same examination. When his worklist entry was used for somebody else by mistake, his own examination
 // gets the same study UID.

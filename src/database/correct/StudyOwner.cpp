@@ -139,31 +139,30 @@ bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
         && IsSameOwner({.id = {}, .name = patient.patientName}, {.id = {}, .name = name});
 }
 
-// Whether the image surely is of the examination that began when the study did.
-bool HasBeginOf(
+// Whether the image is of an examination that began when the study did, or one of its series. Nothing when
+// that isn't told.
+std::optional<bool> HasBeginOf(
     int study, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
     TDBStudy stored;
     stored.LoadByID(study, connection);
-    const QTime time = TimeOfDicomText(image.GetString(tag::StudyTime));
-    if (!time.isValid() || time != stored.studyTime)
-        return false;
-    const QDate day = DateOfDicomText(image.GetString(tag::StudyDate));
-    if (day == stored.studyDate)
-        return true;
-    const AttributeValues corrections = FindMissingCorrections(study, image, database, connection);
-    return std::ranges::find(corrections, tag::StudyDate, &AttributeValue::tag) != corrections.end();
+    TDataset row; // for studies that can't be read
+    row.SetString(tag::StudyDate, DateToDicomDate(stored.studyDate));
+    row.SetString(tag::StudyTime, TimeToDicomTime(stored.studyTime));
+    std::optional<bool> isSame = HaveSameBegin(row, image);
+    if (!isSame.value_or(false))
+        FindHeader(study, database, connection, [&](const TDataset& header) {
+            if (const auto same = HaveSameBegin(header, image))
+                isSame = same;
+            return isSame.value_or(false);
+        });
+    return isSame;
 }
 
-// Whether a new series goes on with the study of the patient, though it names another one. When the images
-// were made with a wrong worklist entry, whom this names gets the same study UID for his own examination.
-// That begins at another time.
-bool GoesOnWith(const StoredStudy& study, const TDBPatient& patient, std::optional<int> own,
-    const TDataset& image, const ImageDatabase& database, const IConnection& connection)
+// Whether a series that names another patient may go on with the study all the same.
+bool MayGoOnWith(
+    const StoredStudy& study, const TDBPatient& patient, const TDataset& image, const IConnection& connection)
 {
-    if (!HasBeginOf(study.id, image, database, connection)
-        || (own && HasBeginOf(*own, image, database, connection)))
-        return false;
     const PatientIdentity given{
         .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
     // Who has no ID has no worklist entry that somebody could take for another patient.
@@ -178,7 +177,12 @@ bool GoesOnWith(const StoredStudy& study, const TDBPatient& patient, std::option
 Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, std::optional<int> own,
     const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
-    const bool isWhole = study.hasSeries || GoesOnWith(study, patient, own, image, database, connection);
+    // When the images were made with a wrong worklist entry, whom this names gets the same study UID for his
+    // own examination, and perhaps the same series UIDs. But that begins at another time.
+    const auto hasBeginOf = [&](int id) { return HasBeginOf(id, image, database, connection); };
+    const bool isWhole = study.hasSeries ? hasBeginOf(study.id).value_or(true)
+                                         : MayGoOnWith(study, patient, image, connection)
+            && hasBeginOf(study.id).value_or(false) && !(own && hasBeginOf(*own).value_or(false));
     Correction newer = Correction::Conflict;
     FindHeader(study.id, database, connection, [&](const TDataset& header) {
         newer = ::FindNewer(header, image);
@@ -266,6 +270,22 @@ std::optional<MovedStudy> FindMovedStudy(
             former = MovedStudy{study.id, patient, newer};
     }
     return former;
+}
+
+std::vector<int> FindSeriesOfOthers(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
+{
+    std::vector<int> others;
+    for (const int series :
+        FindIds(connection, "SELECT id FROM dicseries WHERE dicstudid = :study", studyDBID)) {
+        const std::vector<int> sample = FindIds(connection,
+            "SELECT FIRST 1 id FROM dicinstance WHERE dicserid = :study ORDER BY dicserid DESC, fileext DESC",
+            series);
+        const auto header = sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
+        if (header && HaveSameBegin(header->Data(), image) == false)
+            others.push_back(series);
+    }
+    return others;
 }
 
 std::unique_ptr<TDicomObject> ReadSample(
