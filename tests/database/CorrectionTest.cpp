@@ -425,17 +425,6 @@ TEST_F(Correcting, TheRestOfAMovedStudyFollowsItButNoOtherExamination)
     other->Store(sent);
     EXPECT_EQ(ownerOf(own), "Jones");
     EXPECT_EQ(ownerOf(other->GetResult().storagePath), "Smith");
-
-    // Both examinations are here as one study.
-    for (const char* patient : {"Smith", "Jones"})
-        m_store.DeletePatient({.patient = {{patient, patient}}}, true);
-    const QString first = store("Jones", "1", "1.1", {-20, -18});
-    const QString second = store("Jones", "2", "2.1", {10, 12});
-    EXPECT_THROW(other->Store(sent), EDBStoreSOPInstanceAlreadyExists) << "corrected, and known then";
-    EXPECT_EQ(ownerOf(first), "Smith");
-    EXPECT_EQ(ownerOf(second), "Jones");
-    EXPECT_EQ(Count("dicstud"), 2);
-    EXPECT_EQ(Count("dicpat"), 2);
 }
 
 // The examination goes on, and the console knows nothing of the correction.
@@ -579,6 +568,16 @@ TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
         for (const PatientIdentity& patient : {lender, other})
             m_store.DeletePatient({.patient = patient}, true);
     }
+}
+
+// Several senders of corrected images may find at once that the study has to move.
+TEST_F(Correcting, AStudyThatIsItsPatientsAlreadyStaysWhole)
+{
+    TDicomObject image;
+    image.LoadFromFile(Store({}));
+    TCorrection().MoveStudy(StudyOf("1.2.3"), image.Data());
+    EXPECT_EQ(Count("dicseries"), 1);
+    EXPECT_EQ(Count("dicinstance"), 1);
 }
 
 // An account may not create it, or a backup of a former version was put back while the program runs.

@@ -282,34 +282,6 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
     return QString();
 }
 
-bool HasPatient(int id, const IConnection& connection)
-{
-    return TSqlQuery(connection, "SELECT id FROM dicpat WHERE id = :id").Bind("id", id).ExecFirst();
-}
-
-// These series get a study of their own with the same UID, and a second row of its patient, who can't have
-// that twice. Answers the study.
-int PartStudy(const TDBStudy& study, const std::vector<int>& series, const IConnection& connection)
-{
-    TDBPatient patient = LoadPatient(study.patientDBID, connection);
-    patient.id = -1;
-    TDBStudy rest;
-    rest.LoadByID(study.id, connection);
-    rest.id = -1;
-    rest.patientDBID = patient.Save(connection);
-    rest.Save(connection);
-    for (const int id : series)
-        for (const char* statement :
-            {"UPDATE dicseries SET dicstudid = :study, dicpatid = :patient WHERE id = :id",
-                "UPDATE dicinstance SET dicstudid = :study, dicpatid = :patient WHERE dicserid = :id"})
-            TSqlQuery(connection, statement)
-                .Bind("study", rest.id)
-                .Bind("patient", patient.id)
-                .Bind("id", id)
-                .Exec();
-    return rest.id;
-}
-
 // The study becomes the target's. A patient who is left without studies goes. Answers the study's row, which
 // is another one where he had a part of it.
 int MoveRows(const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
@@ -366,8 +338,7 @@ std::vector<int> FindStudyIds(int patient, const IConnection& connection)
 struct TCorrection::Task
 {
     TSqlFilter images;
-    std::vector<int> staying = {}; // series of them whose files don't change
-    AttributeValues changes;       // for the files of the others
+    AttributeValues changes; // for the files of these images
     Renamed renamed = Renamed::Nobody;
     std::function<void(const IConnection&)> changeRows;
 
@@ -376,8 +347,6 @@ struct TCorrection::Task
     {
         StoredImages files;
         for (const FoundImage& image : FindImages(images, database, connection)) {
-            if (std::ranges::find(staying, image.record.seriesDBID) != staying.end())
-                continue;
             const std::optional<QString> file = FindStoredFile(image);
             if (file && !file->isEmpty())
                 files.emplace(*file, image.record.instanceDBID);
@@ -529,19 +498,16 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDataset& image) const
     AttributeValues changes = ValuesOf(TDBPatient());
     for (AttributeValue& change : changes)
         change.value = image.GetString(change.tag);
-    Move(
-        study, changes,
-        [&](const IConnection& connection) { return TImageRows(connection, image).FindOrAddPatient(); },
-        FindSeriesOfOthers(study.id, image, database, GetConnection(database.file)));
+    Move(study, changes,
+        [&](const IConnection& connection) { return TImageRows(connection, image).FindOrAddPatient(); });
 }
 
 void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
-    const std::function<int(const IConnection&)>& findTarget, const std::vector<int>& staying) const
+    const std::function<int(const IConnection&)>& findTarget) const
 {
     std::list<TStudyJoin> joins;
     Task task;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
-    task.staying = staying;
     task.changes = changes;
     task.renamed = Renamed::Study;
     task.changeRows = [&](const IConnection& connection) {
@@ -549,11 +515,9 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
         const TDBPatient target = LoadPatient(findTarget(connection), connection);
         if (!IsStillHis(study, connection))
             RaiseChangedMeanwhile();
-        const std::optional<int> rest =
-            staying.empty() ? std::nullopt : std::optional(PartStudy(study, staying, connection));
+        if (target.id == study.patientDBID) // another sender of corrected images was quicker
+            return;
         NoteSorted(MoveRows(study, target, joins.emplace_back(database), connection), connection);
-        if (rest && HasPatient(study.patientDBID, connection))
-            GiveStudy(*rest, study.patientDBID, connection);
     };
     Run(task, joins);
     ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));

@@ -60,7 +60,7 @@ private:
     void Run(const Task& task) const;
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
-        const std::function<int(const IConnection&)>& findTarget, const std::vector<int>& staying = {}) const;
+        const std::function<int(const IConnection&)>& findTarget) const;
     void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const;
     void EndIfStopped() const;
     void BeginToSave() const;

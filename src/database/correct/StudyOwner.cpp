@@ -149,8 +149,10 @@ std::optional<bool> HasBeginOf(
     TDataset row; // for studies that can't be read
     row.SetString(tag::StudyDate, DateToDicomDate(stored.studyDate));
     row.SetString(tag::StudyTime, TimeToDicomTime(stored.studyTime));
-    std::optional<bool> isSame = HaveSameBegin(row, image);
-    if (!isSame.value_or(false))
+    std::optional<bool> isSame;
+    if (HaveSameBegin(row, image).value_or(false))
+        isSame = true;
+    else
         FindHeader(study, database, connection, [&](const TDataset& header) {
             if (const auto same = HaveSameBegin(header, image))
                 isSame = same;
@@ -270,22 +272,6 @@ std::optional<MovedStudy> FindMovedStudy(
             former = MovedStudy{study.id, patient, newer};
     }
     return former;
-}
-
-std::vector<int> FindSeriesOfOthers(
-    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
-{
-    std::vector<int> others;
-    for (const int series :
-        FindIds(connection, "SELECT id FROM dicseries WHERE dicstudid = :study", studyDBID)) {
-        const std::vector<int> sample = FindIds(connection,
-            "SELECT FIRST 1 id FROM dicinstance WHERE dicserid = :study ORDER BY dicserid DESC, fileext DESC",
-            series);
-        const auto header = sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
-        if (header && HaveSameBegin(header->Data(), image) == false)
-            others.push_back(series);
-    }
-    return others;
 }
 
 std::unique_ptr<TDicomObject> ReadSample(

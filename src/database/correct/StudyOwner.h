@@ -30,11 +30,6 @@ struct MovedStudy
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
-// The series of the study that began at another time than the image tells: they are of another examination
-// with the same study UID.
-std::vector<int> FindSeriesOfOthers(
-    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);
-
 // One of the study's images. Nothing when it has none, or it can't be read or is only on a disc.
 std::unique_ptr<TDicomObject> ReadSample(
     int studyDBID, const ImageDatabase& database, const IConnection& connection);

@@ -250,13 +250,12 @@ TDBPatient TDBStore::OwnerOf(const ImageRow& row) const
 
 void TDBStore::TakeCorrectionOver(int id, const TDicomObject& image) const
 {
-    const IConnection connection = GetConnection(m_databaseFile);
     TDBStudy study;
-    study.LoadByID(id, connection);
+    study.LoadByID(id, GetConnection(m_databaseFile)); // not held meanwhile: several senders may be here
     try {
         TCorrection{.database = GetDatabase()}.MoveStudy(study, image.Data());
     } catch (const Exception& error) {
-        const TImageRows rows(connection, image.Data());
+        const TImageRows rows(GetConnection(m_databaseFile), image.Data());
         const auto known = rows.FindImage();
         const bool isDone = known ? known->isSameImage : rows.FindStudy().has_value();
         if (!isDone) // else another sender of the study was quicker
