@@ -23,16 +23,10 @@ QString EntryInAnyCase(const QString& folder, const QString& name)
     return name;
 }
 
-constexpr const char* kVariable = "KORVU_DATA";
-
 QString FindDataFolder()
 {
-    if (IsDataFolderNamed()) {
-        const QString named = QDir(qEnvironmentVariable(kVariable)).absolutePath();
-        // Programs that are started from here have working folders of their own.
-        qputenv(kVariable, named.toLocal8Bit());
-        return named + u'/';
-    }
+    if (const QString named = qEnvironmentVariable("KORVU_DATA"); !named.isEmpty())
+        return QDir(named).absolutePath() + u'/';
     const QString own = QCoreApplication::applicationDirPath() + u'/';
     if (QFileInfo(own).isWritable() && QFileInfo(ResolvePath(own + kConfigFolder)).isDir())
         return own;
@@ -66,11 +60,6 @@ QString GetExeDir()
 {
     static const QString folder = FindDataFolder();
     return folder;
-}
-
-bool IsDataFolderNamed()
-{
-    return !qEnvironmentVariableIsEmpty(kVariable);
 }
 
 QString DataPath(const QString& name)

@@ -42,8 +42,6 @@ inline constexpr QLatin1String kTemplateFolder(":/data/");
 // program's own folder when it is writable and holds "Config", else the user's folder for application data.
 // It stays the same for the whole run.
 QString GetExeDir();
-// Whether KORVU_DATA names it.
-bool IsDataFolderNamed();
 
 // A file or folder below the data folder: DataPath(kGlobalDataIni), DataPath("Config\\" + name).
 QString DataPath(const QString& name);

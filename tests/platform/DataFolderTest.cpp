@@ -1,7 +1,5 @@
 #include "platform/DataFolder.h"
 
-#include "database/OtherProgram.h"
-
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
@@ -29,21 +27,6 @@ TEST(DataFolder, FindsEntriesWhateverTheirCaseAndSlashes)
     };
     for (const auto& [asked, found] : cases)
         EXPECT_EQ(ResolvePath(folder.filePath(asked)), folder.filePath(found));
-}
-
-TEST(OtherProgram, DISABLED_NamesItsDataFolder)
-{
-    qputenv("KORVU_DATA", "data");
-    GetExeDir();
-    std::cout << qgetenv("KORVU_DATA").constData() << std::endl;
-}
-
-TEST(DataFolder, IsTheSameForProgramsThatAreStartedInAnotherFolder)
-{
-    OtherProgram program("NamesItsDataFolder", QStringList());
-    ASSERT_TRUE(program.process.waitForFinished());
-    const QString output = program.process.readAll();
-    EXPECT_TRUE(output.contains('\n' + QDir().absoluteFilePath("data") + '\n')) << output.toStdString();
 }
 
 TEST(DataFolder, GetsWhatItLacksAndLeavesTheUsersFilesAlone)

@@ -320,10 +320,6 @@ TEST(Workstation, BringsTheFirstOfTheOpenedSeriesToTheFront)
     EXPECT_EQ(firstShown(), "1.2.3.1.0");
     const auto* errors = GetViewerWindows()->GetWindow(0)->GetWidget()->findChild<QToolButton*>();
     EXPECT_TRUE(WaitFor([&] { return errors->isVisible() && errors->text().contains("DICOMDIR"); }));
-    errors->findChild<QTimer*>()->start(0);
-    EXPECT_TRUE(WaitFor([&] { return errors->text().isEmpty(); }))
-        << "the user has gone on to something else";
-    EXPECT_TRUE(errors->isVisible()) << "he hasn't looked at it";
 
     // One slice, then the others of its series, then one of these
     const QStringList slices = MakeSeries(folder, 6, 3);

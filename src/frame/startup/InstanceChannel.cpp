@@ -5,13 +5,10 @@
 #include "platform/LocalSockets.h"
 
 #include <QDataStream>
-#include <QDir>
 #include <QLocalSocket>
 #include <QLockFile>
 #include <QMessageBox>
 #include <QPointer>
-
-#include <sys/stat.h>
 
 namespace {
 
@@ -21,33 +18,16 @@ constexpr int kMostAttempts = 4;
 constexpr char kTaken = 1;
 constexpr char kRefused = 0;
 
-// Where former versions listen, whatever their data folder. The sockets of this one begin with it.
-QString FormerPath()
+QString ChannelName()
 {
     return SocketFolder() + QStringLiteral("/QZV");
 }
 
-// The sockets of all instances that may be meant, the likeliest first. Who names no data folder, as the
-// desktop that opens a file, means whichever runs: of several the one that was there first.
-QStringList FindPaths()
-{
-    QStringList paths{TInstanceChannel::GetPath(), FormerPath()};
-    if (!IsDataFolderNamed())
-        for (const QFileInfo& socket :
-            QDir(SocketFolder())
-                .entryInfoList({QStringLiteral("QZV-*")}, QDir::System, QDir::Time | QDir::Reversed))
-            paths << socket.filePath();
-    return paths;
-}
-
 bool ConnectTo(QLocalSocket& socket)
 {
-    return std::ranges::any_of(FindPaths(), [&socket](const QString& path) {
-        socket.abort();
-        socket.connectToServer(path);
-        return socket.waitForConnected(kWaitMilliseconds)
-            && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
-    });
+    socket.connectToServer(ChannelName());
+    return socket.waitForConnected(kWaitMilliseconds)
+        && PeerIsSameUser(static_cast<int>(socket.socketDescriptor()));
 }
 
 bool Ask(QLocalSocket& socket, InstanceRequest request, const QStringList& values)
@@ -89,16 +69,15 @@ TInstanceChannel::TInstanceChannel(QObject* parent)
 
 bool TInstanceChannel::Listen()
 {
-    QDir().mkpath(GetExeDir()); // GetPath knows only a folder that is there
     // The lock lets only one of two programs that start at once become the first.
-    QLockFile lock(FormerPath() + QStringLiteral(".lock"));
+    QLockFile lock(ChannelName() + QStringLiteral(".lock"));
     lock.setStaleLockTime(2000); // a program killed right here holds nobody up for long
     lock.lock();
     QLocalSocket running;
     if (ConnectTo(running))
         return false;
-    QLocalServer::removeServer(GetPath()); // left behind by a crash
-    return m_server.listen(GetPath());
+    QLocalServer::removeServer(ChannelName()); // left behind by a crash
+    return m_server.listen(ChannelName());
 }
 
 bool TInstanceChannel::ListenOrSend(InstanceRequest request, const QStringList& values)
@@ -125,13 +104,6 @@ bool TInstanceChannel::Send(InstanceRequest request, const QStringList& values)
 {
     QLocalSocket socket;
     return Ask(socket, request, values) && socket.waitForReadyRead(kWaitMilliseconds) && HasAnswer(socket);
-}
-
-QString TInstanceChannel::GetPath(const QString& dataFolder)
-{
-    struct stat folder = {};
-    ::stat(QFile::encodeName(dataFolder).constData(), &folder);
-    return FormerPath() + QStringLiteral("-%1-%2").arg(folder.st_dev, 0, 16).arg(folder.st_ino, 0, 16);
 }
 
 void TInstanceChannel::Accept()

@@ -1,8 +1,6 @@
 // One workstation a user: a second start hands its request to the first and ends. Other programs of the same
-// user send requests the same way. Who names another data folder by KORVU_DATA means another one.
+// user send requests the same way.
 #pragma once
-
-#include "platform/DataFolder.h"
 
 #include <QLocalServer>
 #include <QStringList>
@@ -40,9 +38,6 @@ public:
 
     // Hands a request to the running instance. False when there is none or it doesn't take the request.
     static bool Send(InstanceRequest request, const QStringList& values);
-
-    // The socket of the instance that works with this data folder, whatever way leads there.
-    static QString GetPath(const QString& dataFolder = GetExeDir());
 
     // Takes the requests from now on, and answers whether it could. Whoever sends files for import gets the
     // answer after this, and may then use their names again. Senders of other requests don't wait, since what

@@ -6,13 +6,11 @@
 #include "foundation/services/PluginServices.h"
 
 #include <QStyle>
-#include <QTimer>
 
 namespace {
 
 constexpr int kUsualTextWidth = 800;
 constexpr int kRoomForOthers = 250; // pixels for the other fields of the status bar
-constexpr std::chrono::seconds kTextLasts(15);
 
 std::shared_ptr<TLogAdapter> FindLog()
 {
@@ -32,7 +30,6 @@ QString LastMessage(const TLogAdapter& log)
 
 TErrorIndicator::TErrorIndicator(QWidget* parent)
     : QToolButton(parent)
-    , m_textEnd(new QTimer(this))
 {
     setAutoRaise(true);
     setFocusPolicy(Qt::NoFocus);
@@ -40,9 +37,6 @@ TErrorIndicator::TErrorIndicator(QWidget* parent)
     setMinimumWidth(iconSize().width()); // a long text mustn't keep the window wide
     setIcon(style()->standardIcon(QStyle::SP_MessageBoxWarning));
     connect(this, &QToolButton::clicked, this, [this] { Guarded([this] { OpenLog(); }); });
-    m_textEnd->setSingleShot(true);
-    m_textEnd->setInterval(kTextLasts);
-    connect(m_textEnd, &QTimer::timeout, this, [this] { setText({}); });
     Refresh();
 }
 
@@ -58,7 +52,6 @@ void TErrorIndicator::Refresh()
     QString text = fontMetrics().elidedText(message, Qt::ElideMiddle, width);
     setText(text.replace('&', QLatin1String("&&")));
     setToolTip(QStringLiteral("Errors: %1\n%2").arg(count).arg(message));
-    m_textEnd->start();
 }
 
 void TErrorIndicator::OpenLog()

@@ -3,11 +3,10 @@
 
 #include <QToolButton>
 
-class QTimer;
 class TLogForm;
 
-// Stays until the user has looked at the log's errors and warnings: a click opens the log window. The last
-// message stands beside the icon for a while. It would else seem to belong to what the user does later.
+// Shows the last message of the log's errors and warnings until the user has looked at them: a click opens
+// the log window.
 class TErrorIndicator : public QToolButton
 {
 public:
@@ -19,5 +18,4 @@ private:
     void OpenLog();
 
     TLogForm* m_logForm = nullptr; // made on first use
-    QTimer* m_textEnd;
 };

@@ -1,7 +1,8 @@
 #include "frame/startup/InstanceChannel.h"
+#include "platform/LocalSockets.h"
 #include "support/WaitFor.h"
 
-#include <QDir>
+#include <QFile>
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QTemporaryDir>
@@ -25,7 +26,7 @@ TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
     qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
 
     EXPECT_FALSE(TInstanceChannel::Send(InstanceRequest::Open, {"nobody"}));
-    QFile stale(TInstanceChannel::GetPath());
+    QFile stale(SocketFolder() + "/QZV");
     ASSERT_TRUE(stale.open(QIODevice::WriteOnly));
 
     TInstanceChannel first;
@@ -51,36 +52,12 @@ TEST(InstanceChannel, OnlyTheFirstListensAndGetsWhatOthersAsk)
     EXPECT_FALSE(refused.get()) << "what can't be taken over is no success";
 }
 
-TEST(InstanceChannel, IsThatOfTheDataFolder)
-{
-    const QTemporaryDir folders;
-    const QString one = folders.filePath("one/");
-    const QString other = folders.filePath("other/");
-    const QString link = folders.filePath("link");
-    ASSERT_TRUE(QDir().mkpath(one) && QFile::link(one, link));
-    EXPECT_NE(TInstanceChannel::GetPath(one), TInstanceChannel::GetPath(other));
-    EXPECT_EQ(TInstanceChannel::GetPath(one), TInstanceChannel::GetPath(link));
-}
-
-TEST(InstanceChannel, WhoNamesNoDataFolderFindsTheInstanceOfAny)
-{
-    const QTemporaryDir runtime;
-    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
-    QLocalServer running;
-    ASSERT_TRUE(running.listen(TInstanceChannel::GetPath(runtime.path())));
-    EXPECT_TRUE(TInstanceChannel().Listen()) << "another folder is named";
-    const QByteArray named = qgetenv("KORVU_DATA");
-    qunsetenv("KORVU_DATA");
-    EXPECT_FALSE(TInstanceChannel().Listen());
-    qputenv("KORVU_DATA", named);
-}
-
 TEST(InstanceChannel, TakesThePlaceOfAnInstanceThatIsClosing)
 {
     const QTemporaryDir runtime;
     qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
     auto closing = std::make_unique<QLocalServer>();
-    ASSERT_TRUE(closing->listen(TInstanceChannel::GetPath()));
+    ASSERT_TRUE(closing->listen(SocketFolder() + "/QZV"));
     auto next = std::async(
         std::launch::async, [] { return TInstanceChannel().ListenOrSend(InstanceRequest::Open, {"a.dcm"}); });
     for (const char* connection : {"is anybody there", "the request"}) {
