@@ -392,6 +392,16 @@ TEST_F(NamesakesWithoutID, AreNamedBeforeAllStudiesWithoutADateAreCorrected)
     const TMessageAnswers user({Answer::Cancel});
     EXPECT_FALSE(EditPatient({.patient = kRex, .studyInstanceUID = "1"}, window, nullptr));
     EXPECT_EQ(user.Texts(), QStringList(Text(text::UndatedStudies).arg(2)));
+
+    // The third one came while the user was typing.
+    const TDBPatient unknown = FindPatient({.patient = kRex, .studyInstanceUID = "1"});
+    TDBPatient now = unknown;
+    now.patientID = "17";
+    std::vector<int> studies = FindStudyIds(unknown.id, GetConnection());
+    studies.pop_back();
+    EXPECT_THROW(TCorrection().ChangePatient(unknown, now, studies), Exception);
+    EXPECT_EQ(
+        Stored().toStdString(), "1.1: Smith^Rex  (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  ()");
 }
 
 TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)

@@ -2,6 +2,7 @@
 
 #include "browser/BrowserTexts.h"
 #include "browser/correct/PersonNameParts.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
@@ -111,6 +112,14 @@ QString PhysiciansFile()
     return GetApplication()->GetConfigDir() + QStringLiteral("PhysiciansList.txt");
 }
 
+// Of a patient whom the next one may equal, such as an unknown one: those that the user means.
+std::optional<std::vector<int>> FindUncertainStudies(const TDBPatient& patient)
+{
+    const bool isCertain =
+        patient.id < 0 || !patient.patientID.trimmed().isEmpty() || patient.birthDate.isValid();
+    return isCertain ? std::nullopt : std::optional(FindStudyIds(patient.id, GetConnection()));
+}
+
 }
 
 TNewPatientForm::TNewPatientForm(PatientTask task, const TDBPatient& patient, const TDBStudy& study,
@@ -119,6 +128,7 @@ TNewPatientForm::TNewPatientForm(PatientTask task, const TDBPatient& patient, co
     , m_task(task)
     , m_before{patient, study}
     , m_result(std::make_shared<Records>(m_before))
+    , m_studies(FindUncertainStudies(patient))
 {
     const TaskRules& rules = RulesOf(task);
     setWindowTitle(Text(rules.title));
@@ -372,9 +382,9 @@ void TNewPatientForm::SaveEdited(const Records& now)
     else
         stored.Add(QStringLiteral("stud.id = %1"), now.study.id);
     Run(
-        [before = m_before, now, isPatient](const TCorrection& correction) {
+        [before = m_before, now, isPatient, studies = m_studies](const TCorrection& correction) {
             if (isPatient)
-                correction.ChangePatient(before.patient, now.patient);
+                correction.ChangePatient(before.patient, now.patient, studies);
             else
                 correction.ChangeStudy(before.study, now.study);
         },

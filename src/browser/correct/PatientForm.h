@@ -54,6 +54,7 @@ private:
     const PatientTask m_task;
     const Records m_before;
     std::shared_ptr<Records> m_result; // the thread that stores them may outlive the form
+    const std::optional<std::vector<int>> m_studies;
 
     QLineEdit* m_familyName;
     QLineEdit* m_givenName;

@@ -433,14 +433,16 @@ void TCorrection::Run(const Task& task) const
     }
 }
 
-void TCorrection::ChangePatient(const TDBPatient& before, const TDBPatient& now) const
+void TCorrection::ChangePatient(
+    const TDBPatient& before, const TDBPatient& now, const std::optional<std::vector<int>>& studies) const
 {
     Task task;
     task.images.Add(QStringLiteral("pat.id = %1"), before.id);
     task.changes = Differences(before, now);
     task.renamed = before.GetIdentity() == now.GetIdentity() ? Renamed::Nobody : Renamed::Patient;
     task.changeRows = [&](const IConnection& connection) {
-        if (!IsSame(LoadPatient(before.id, connection), before))
+        if (!IsSame(LoadPatient(before.id, connection), before)
+            || (studies && !std::ranges::includes(*studies, FindStudyIds(before.id, connection))))
             RaiseChangedMeanwhile();
         TDBPatient(now).Save(connection);
         if (before.GetIdentity() != now.GetIdentity())
@@ -517,7 +519,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
             RaiseChangedMeanwhile();
         if (target.id == study.patientDBID) // another sender of corrected images was quicker
             return;
-        NoteSorted(MoveRows(study, target, joins.emplace_back(database), connection), connection);
+        ForgetSorted(MoveRows(study, target, joins.emplace_back(database), connection), connection);
     };
     Run(task, joins);
     ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));
@@ -541,7 +543,7 @@ void TCorrection::Run(const Task& task, std::list<TStudyJoin>& joins) const
 void TCorrection::PartRows(
     const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const
 {
-    if (studies.empty())
+    if (studies.empty() && birthDate == patient.birthDate)
         return;
     std::list<TStudyJoin> joins; // one for each study that gets another patient
     Task task;
@@ -559,13 +561,10 @@ void TCorrection::PartRows(
                 continue; // another workstation has moved the study already
             const int target =
                 isOther ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
-            const int moved = target == study.patientDBID
-                ? study.id
-                : MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
-            if (image)
-                NoteSorted(moved, connection);
-            else
-                ForgetSorted(moved, connection); // nobody has read this part
+            if (target != study.patientDBID)
+                ForgetSorted(MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database),
+                                 connection),
+                    connection); // a part that nobody has read may have come to it
         }
     };
     Run(task, joins);
@@ -647,6 +646,7 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
     const bool areSeveral = dates.size() > 1 || (dates.size() == 1 && dates.front() != his);
     for (Sample& sample : samples)
         sample.isOther = areSeveral && sample.patient.birthDate != his;
+    std::erase_if(samples, [](const Sample& sample) { return !sample.isOther; });
     PartRows(patient, samples, dateOfRow);
     return isOnlyStudy ? 0 : static_cast<int>(unread);
 }
@@ -656,19 +656,11 @@ TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
     if (LevelOf(keys) != ImageLevel::Patient || !keys.birthDate || !keys.GetPatientID().trimmed().isEmpty())
         return keys;
     const IConnection connection = GetConnection(database.file);
-    const auto findRows = [&](const TImageKeys& patient) {
-        const TSqlFilter filter = SelectByKeys(patient, ImageLevel::Patient);
-        TSqlQuery query(
-            connection, QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
-        return ReadIds(filter.BindTo(query));
-    };
-    std::vector<int> rows = findRows(keys);
-    if (rows.empty() && !keys.birthDate->isValid()) { // he may have got his date of birth since he was listed
-        rows = findRows({.patient = keys.patient});
-        if (rows.size() > 1)
-            rows.clear();
-    }
-    if (rows.empty())
+    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
+    TSqlQuery query(
+        connection, QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
+    const std::vector<int> rows = ReadIds(filter.BindTo(query));
+    if (rows.empty()) // he may have got a date of birth, or an ID, and somebody else has his name now
         RaiseChangedMeanwhile();
     TImageKeys alone = keys;
     for (const int id : rows) {

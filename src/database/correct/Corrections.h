@@ -33,8 +33,11 @@ struct TCorrection
     std::function<void(int percent)> onProgress = {};
     std::function<void()> onSaving = {}; // now it can't be stopped any more
 
-    // The row must still be as it was before; only what differs is written into the files.
-    void ChangePatient(const TDBPatient& before, const TDBPatient& now) const;
+    // The row must still be as it was before; only what differs is written into the files. Where the studies
+    // are given that the user knows, sorted, there must be no others: the next unknown patient has the same
+    // name.
+    void ChangePatient(const TDBPatient& before, const TDBPatient& now,
+        const std::optional<std::vector<int>>& studies = {}) const;
     void ChangeStudy(const TDBStudy& before, const TDBStudy& now) const;
     // A patient who is left without studies is deleted. When the target has a part of the same study, the two
     // become one.

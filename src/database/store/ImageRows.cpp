@@ -272,12 +272,16 @@ int TImageRows::FollowBirthDate(const ImagePlace& place) const
     const ImagedPatient imaged = GetPatient();
     if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
         return place.patient;
-    TSqlQuery row(m_connection,
-        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id) FROM dicpat pat "
-        "WHERE pat.id = :id AND pat.tag00100030 IS NULL");
-    if (!row.Bind("id", place.patient).ExecFirst())
-        return place.patient;
     const QDate birthDate = DateOfDicomText(imaged.birthDate);
+    TSqlQuery row(m_connection,
+        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id), pat.tag00100030 FROM dicpat pat "
+        "WHERE pat.id = :id");
+    row.Bind("id", place.patient).ExecFirst();
+    if (!row.IsNull(1)) {
+        if (row.GetDateTime(1).date() != birthDate) // corrected at the console, for example
+            ForgetSorted(place.study, m_connection);
+        return place.patient;
+    }
     if (row.GetInt(0) == 1 && !FindNamesake(imaged.identity, birthDate, m_connection)) {
         TSqlQuery(m_connection, "UPDATE dicpat SET tag00100030 = :birthdate WHERE id = :id")
             .Bind("birthdate", birthDate)
