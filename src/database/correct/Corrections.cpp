@@ -643,7 +643,8 @@ int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onl
         }
     }
     // Only two dates are two patients. Then nobody knows whose those without a date are.
-    const bool areSeveral = dates.size() > 1 || (dates.size() == 1 && dates.front() != his);
+    const bool areSeveral = dates.size() > 1
+        || (dates.size() == 1 && dates.front() != his && (sorted > 0 || birthDate.isEmpty()));
     for (Sample& sample : samples)
         sample.isOther = areSeveral && sample.patient.birthDate != his;
     std::erase_if(samples, [](const Sample& sample) { return !sample.isOther; });

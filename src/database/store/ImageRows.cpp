@@ -278,8 +278,8 @@ int TImageRows::FollowBirthDate(const ImagePlace& place) const
         "WHERE pat.id = :id");
     row.Bind("id", place.patient).ExecFirst();
     if (!row.IsNull(1)) {
-        if (row.GetDateTime(1).date() != birthDate) // corrected at the console, for example
-            ForgetSorted(place.study, m_connection);
+        if (row.GetDateTime(1).date() != birthDate) // it was corrected, here or at the console
+            ForgetSortedOf(place.patient, m_connection);
         return place.patient;
     }
     if (row.GetInt(0) == 1 && !FindNamesake(imaged.identity, birthDate, m_connection)) {

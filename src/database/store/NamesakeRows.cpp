@@ -46,6 +46,13 @@ void ForgetSorted(int studyDBID, const IConnection& connection)
             .Exec();
 }
 
+void ForgetSortedOf(int patientDBID, const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
+    for (const int study : ReadIds(query.Bind("patient", patientDBID)))
+        ForgetSorted(study, connection);
+}
+
 std::vector<int> FindUnsortedStudies(int patientDBID, const IConnection& connection)
 {
     TSqlQuery query(connection,

@@ -16,6 +16,7 @@ std::optional<int> FindNamesake(
 // Former versions had one row for all of a name. Studies that are surely in their patient's row are noted.
 void NoteSorted(int studyDBID, const IConnection& connection);
 void ForgetSorted(int studyDBID, const IConnection& connection);
+void ForgetSortedOf(int patientDBID, const IConnection& connection);
 // The others. Without the table for it, all of them.
 std::vector<int> FindUnsortedStudies(int patientDBID, const IConnection& connection);
 
