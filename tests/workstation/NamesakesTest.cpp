@@ -19,6 +19,10 @@
 #include "support/ScopedService.h"
 #include "support/WaitFor.h"
 
+#include <QApplication>
+#include <QDialog>
+#include <QTimer>
+
 namespace {
 
 const PatientIdentity kRex{.id = "", .name = "Smith^Rex"};
@@ -412,4 +416,22 @@ TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)
     ASSERT_EQ(m_rows.GetTopRowCount(), 2);
     m_rows.Delete({RowOf("2")});
     EXPECT_EQ(Stored().toStdString(), "1.1: Smith^Rex 2015 (20150101)");
+}
+
+TEST_F(NamesakesWithoutID, AreNotDeletedWithTheOneWhomTheUserWasAskedAbout)
+{
+    StoreSeries("1", "1.1", "");
+    List();
+    ASSERT_TRUE(QFile(DataPath(kDisplayIni)).open(QFile::WriteOnly));
+    GUIConfig().SuppressDeleteConfimDialog = false;
+    QTimer::singleShot(0, [this] { // while the question is open
+        auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(question);
+        StoreSeries("2", "2.1", "");
+        question->accept();
+    });
+    const TMessageAnswers user({Answer::Ok});
+    m_rows.Delete({FirstRow()});
+    EXPECT_EQ(user.Texts(), QStringList(Text(text::ChangedMeanwhile)));
+    EXPECT_EQ(Count("dicinstance"), 2);
 }

@@ -199,6 +199,17 @@ QSet<QString> StudiesOf(const std::vector<FoundImage>& images)
     return studies;
 }
 
+// Those of whole patients without an ID: the next unknown one has the same name, and may come at any time.
+QSet<QString> FindUncertainStudies(const std::vector<MoveRequest>& rows)
+{
+    QSet<QString> studies;
+    for (const MoveRequest& row : rows)
+        if (const TImageKeys keys = ImageKeysOf(row.keys);
+            LevelOf(keys) == ImageLevel::Patient && keys.GetPatientID().trimmed().isEmpty())
+            studies += StudiesOf(FindImages(SelectByKeys(keys, ImageLevel::Patient)));
+    return studies;
+}
+
 // Ends retrieves of deleted images: else the rest of a study would still come, and look whole. Retrieves of
 // other images go on. False when there was none to end.
 bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& stored)
@@ -375,8 +386,11 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vecto
     try {
         std::vector<MoveRequest> rows;
         std::ranges::transform(rowsToAskFor, std::back_inserter(rows), WithoutNamesakes);
+        const QSet<QString> uncertain = FindUncertainStudies(rows);
         if (!rows.empty() && !GUIConfig().SuppressDeleteConfimDialog && !ConfirmDeletion(DescribeRows(rows)))
             return DeleteResult::Cancelled;
+        if (FindUncertainStudies(rows) != uncertain)
+            throw Exception(Text(text::ChangedMeanwhile));
         const MoveRequest row = rows.empty() ? WithoutNamesakes(request) : rows.front();
         return DeleteRow(LevelOfRow(row.viewKind, row.depth), ImageKeysOf(row.keys));
     } catch (const Exception& error) {
