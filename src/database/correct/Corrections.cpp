@@ -329,12 +329,6 @@ TDBPatient LoadPatient(int id, const IConnection& connection)
     return patient;
 }
 
-std::vector<int> FindStudyIds(int patient, const IConnection& connection)
-{
-    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
-    return ReadIds(query.Bind("patient", patient));
-}
-
 struct TCorrection::Task
 {
     TSqlFilter images;
@@ -561,10 +555,11 @@ void TCorrection::PartRows(
                 continue; // another workstation has moved the study already
             const int target =
                 isOther ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
-            if (target != study.patientDBID)
-                ForgetSorted(MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database),
-                                 connection),
-                    connection); // a part that nobody has read may have come to it
+            if (target == study.patientDBID)
+                continue;
+            const int moved =
+                MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
+            ForgetSorted(moved, connection); // a part that nobody has read may have come to it
         }
     };
     Run(task, joins);

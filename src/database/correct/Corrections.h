@@ -74,7 +74,6 @@ void WritePatient(const TDBPatient& patient, const QString& fileName);
 
 // Raises a text for the user when the row is gone.
 TDBPatient LoadPatient(int id, const IConnection& connection);
-std::vector<int> FindStudyIds(int patientDBID, const IConnection& connection);
 // The rows of what the keys name; a study is looked up under its patient. Both raise EAbort without one.
 TDBPatient FindPatient(const TImageKeys& keys);
 TDBStudy FindStudy(const TImageKeys& keys);

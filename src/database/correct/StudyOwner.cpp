@@ -6,7 +6,6 @@
 #include "database/store/ImageRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
-#include "foundation/texts/DisplayText.h"
 
 #include <array>
 #include <ranges>

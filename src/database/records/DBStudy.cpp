@@ -90,3 +90,13 @@ int TDBStudy::Save(IConnection connection)
     insertDate = query.GetDateTime(1);
     return id;
 }
+
+std::vector<int> FindStudyIds(int patientDBID, const IConnection& connection)
+{
+    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
+    std::vector<int> ids;
+    for (query.Bind("patient", patientDBID).Exec(); query.Next();)
+        ids.push_back(query.GetInt(0));
+    std::ranges::sort(ids);
+    return ids;
+}

@@ -43,3 +43,6 @@ public:
 private:
     void Load(const TSqlFilter& filter, IConnection connection);
 };
+
+// The ids of the patient's studies, in ascending order.
+std::vector<int> FindStudyIds(int patientDBID, const IConnection& connection);

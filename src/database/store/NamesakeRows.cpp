@@ -3,18 +3,11 @@
 #include "database/connection/Schema.h"
 #include "database/connection/SqlFilter.h"
 #include "database/records/DBPatient.h"
+#include "database/records/DBStudy.h"
 
 namespace {
 
 constexpr const char* kNotes = "sortedstudy";
-
-std::vector<int> ReadIds(TSqlQuery& query)
-{
-    std::vector<int> ids;
-    for (query.Exec(); query.Next();)
-        ids.push_back(query.GetInt(0));
-    return ids;
-}
 
 }
 
@@ -48,19 +41,18 @@ void ForgetSorted(int studyDBID, const IConnection& connection)
 
 void ForgetSortedOf(int patientDBID, const IConnection& connection)
 {
-    TSqlQuery query(connection, "SELECT id FROM dicstud WHERE dicpatid = :patient");
-    for (const int study : ReadIds(query.Bind("patient", patientDBID)))
+    for (const int study : FindStudyIds(patientDBID, connection))
         ForgetSorted(study, connection);
 }
 
 std::vector<int> FindUnsortedStudies(int patientDBID, const IConnection& connection)
 {
-    TSqlQuery query(connection,
-        HasTable(connection, kNotes)
-            ? "SELECT stud.id FROM dicstud stud LEFT JOIN sortedstudy sorted ON sorted.dicstudid = stud.id "
-              "WHERE stud.dicpatid = :patient AND sorted.id IS NULL"
-            : "SELECT id FROM dicstud WHERE dicpatid = :patient");
-    return ReadIds(query.Bind("patient", patientDBID));
+    std::vector<int> studies = FindStudyIds(patientDBID, connection);
+    if (!HasTable(connection, kNotes))
+        return studies;
+    TSqlQuery noted(connection, "SELECT id FROM sortedstudy WHERE dicstudid = :study");
+    std::erase_if(studies, [&](int study) { return noted.Bind("study", study).ExecFirst(); });
+    return studies;
 }
 
 void GiveStudy(int studyDBID, int patientDBID, const IConnection& connection)
