@@ -424,12 +424,16 @@ TEST_F(NamesakesWithoutID, AreNotDeletedWithTheOneWhomTheUserWasAskedAbout)
     List();
     ASSERT_TRUE(QFile(DataPath(kDisplayIni)).open(QFile::WriteOnly));
     GUIConfig().SuppressDeleteConfimDialog = false;
-    QTimer::singleShot(0, [this] { // while the question is open
-        auto* question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(question);
+    QTimer look; // until the question is open
+    QObject::connect(&look, &QTimer::timeout, [&] {
+        auto* const question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+        if (!question)
+            return;
+        look.stop();
         StoreSeries("2", "2.1", "");
         question->accept();
     });
+    look.start(10);
     const TMessageAnswers user({Answer::Ok});
     m_rows.Delete({FirstRow()});
     EXPECT_EQ(user.Texts(), QStringList(Text(text::ChangedMeanwhile)));
