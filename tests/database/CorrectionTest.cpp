@@ -6,6 +6,7 @@
 #include "database/store/StoreAccess.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
+#include "interfaces/ImageNames.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
@@ -567,6 +568,65 @@ TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
         EXPECT_EQ(ownerOf("1", "20270102", "114000"), lender.name) << "the device makes it of the study UID";
         for (const PatientIdentity& patient : {lender, other})
             m_store.DeletePatient({.patient = patient}, true);
+    }
+}
+
+// Both examinations came here as the lender's, as one study. Another workstation has corrected the first one.
+TEST_F(Correcting, OnlyWhatWasCorrectedLeavesAStudyOfTwoExaminations)
+{
+    const auto image = [](const char* series, const char* instance, const char* studyTime) {
+        return TestImage{.patientName = "Jones",
+            .patientID = "1",
+            .series = series,
+            .instance = instance,
+            .others = {{tag::StudyDate, "20270102"}, {tag::StudyTime, studyTime}},
+            .hasPixels = true};
+    };
+    QStringList corrected;
+    for (const char* instance : {"1.1", "1.2"}) {
+        const QString stored = Store(image("1", instance, "101500"));
+        corrected << m_folder.filePath(instance);
+        WriteCorrected(stored, {{tag::PatientName, "Smith"}, {tag::PatientID, "2"}}, corrected.back());
+    }
+    Store(image("1", "1.9", "114000")); // the device makes it of the study UID
+    Store(image("2", "2.1", "114000"));
+    TDicomObject arriving;
+    arriving.LoadFromFile(corrected[0]);
+    EXPECT_THROW(TCorrection().MoveStudy(StudyOf("1.2.3"), arriving.Data()), Exception);
+    TSqlQuery(GetConnection(), "UPDATE dicseries SET seriescomment = 'left' WHERE tag0020000E = '1'").Exec();
+    for (const auto& [path, content] : Pictures()) {
+        QFile drawn(QFileInfo(path).path() + u'/'
+            + CompanionFileName(QFileInfo(path).fileName(), Companion::Measurements));
+        ASSERT_TRUE(drawn.open(QFile::WriteOnly) && drawn.write(ValueIn(path, tag::SOPInstanceUID).toUtf8()));
+    }
+
+    const auto owners = [&] {
+        QStringList images;
+        TSqlQuery rows(GetConnection(),
+            "SELECT pat.tag00100010, stud.tag00080030, ser.seriescomment, inst.tag00080018 FROM dicpat pat "
+            "JOIN dicstud stud ON stud.dicpatid = pat.id JOIN dicseries ser ON ser.dicstudid = stud.id JOIN "
+            "dicinstance inst ON inst.dicserid = ser.id ORDER BY inst.tag00080018");
+        for (rows.Exec(); rows.Next();)
+            images << QStringList{rows.GetText(0), rows.GetText(1), rows.GetText(2), rows.GetText(3)}.join(
+                u' ');
+        return images;
+    };
+    for (const QString& file : corrected) {
+        const auto store = m_store.OpenStore(m_file);
+        store->Store(file);
+        EXPECT_EQ(ValueIn(store->GetResult().storagePath, tag::PatientName), "Smith");
+        EXPECT_THROW(store->Store(file), EDBStoreSOPInstanceAlreadyExists);
+    }
+    EXPECT_EQ(owners(),
+        QStringList({"Smith 101500 left 1.1", "Smith 101500 left 1.2", "Jones 114000 left 1.9",
+            "Jones 114000  2.1"}));
+    EXPECT_EQ(Pictures().size(), 4U);
+    for (const auto& [path, content] : Pictures()) {
+        const QString uid = ValueIn(path, tag::SOPInstanceUID);
+        EXPECT_EQ(ValueIn(path, tag::PatientName), uid.startsWith("1.") && uid != "1.9" ? "Smith" : "Jones");
+        EXPECT_EQ(ReadAll(QFileInfo(path).path() + u'/'
+                      + CompanionFileName(QFileInfo(path).fileName(), Companion::Measurements)),
+            uid.toUtf8());
     }
 }
 

@@ -24,6 +24,7 @@
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
+#include "database/correct/HeaderCorrection.h"
 #include "database/store/FoundImages.h"
 #include "database/store/ImageSelection.h"
 #include "database/store/StoreChanges.h"
@@ -60,6 +61,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QDirIterator>
 #include <QPushButton>
@@ -1472,4 +1474,61 @@ TEST_F(Studies, EachWindowKeepsTheThumbnailsThatItShows)
     first.SetPatient(-1);
     first.grab();
     EXPECT_TRUE(WaitFor([&] { return picture->IsEmpty(); })) << "nobody shows it";
+}
+
+// Jane Doe's worklist entry was used for Ann Smith, and both examinations are open as Jane's. Another
+// workstation has corrected Ann's images, which arrive one by one.
+TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
+{
+    const auto make = [&](int number, const char* series, const char* time) {
+        const QString file = MakeImage(1, number);
+        TDicomObject image;
+        image.LoadFromFile(file, {.loadPixelData = true});
+        image.Data().SetString(tag::StudyTime, time);
+        image.Data().SetString(tag::SeriesInstanceUID, series);
+        image.SaveToFile(file);
+        return file;
+    };
+    const QStringList sent{
+        make(1, "1.1.0", "101500"), make(2, "1.1.0", "101500"), make(3, "1.1.0", "101500")};
+    QStringList corrected;
+    for (const QString& file : sent) {
+        corrected << file + "now";
+        WriteCorrected(file, {{tag::PatientName, "Smith^Ann"}, {tag::PatientID, "8"}}, corrected.back());
+    }
+    Store(make(4, "1.4.0", "114000"));
+    for (const QString& file : sent)
+        Store(file);
+    TStudyTree tree;
+    AddStored(tree, 1);
+    FollowLateImages(tree, ImageLevel::Study);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 4 && GetLoadActions().GetAll().empty(); }));
+    const QString scan = NewUnsavedScan(GetApplication()->GetDatabaseFile());
+    ASSERT_TRUE(QFile::copy(make(5, "1.5.0", "114000"), scan));
+    m_container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
+    const auto shown = [] {
+        QStringList areas;
+        for (int area = 0; area < Grid().GetSeriesAreaCount(); ++area)
+            if (const auto connection = Grid().GetSeriesArea(area)->GetConnection())
+                if (const auto series = connection->GetSeries(); series && series->GetCount() > 0)
+                    areas << QStringLiteral("%1 of %2")
+                                 .arg(series->GetCount())
+                                 .arg(series->Get(0)->GetDataItem()->GetPatientName());
+        return areas.join(", ").toStdString();
+    };
+    ASSERT_EQ(shown(), "1 of Doe^Jane, 3 of Doe^Jane, 1 of Doe^Jane");
+    const TMessageAnswers user;
+    for (const QString& file : corrected) {
+        EXPECT_TRUE(user.Texts().isEmpty()) << "the series stays whole";
+        Store(file);
+        const QDeadlineTimer look(1000);
+        WaitFor([&] { return look.hasExpired(); });
+    }
+    EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    EXPECT_EQ(shown(), "1 of Doe^Jane, 3 of Smith^Ann, 1 of Doe^Jane");
+    TDicomObject unsaved;
+    unsaved.LoadFromFile(scan);
+    EXPECT_EQ(unsaved.Data().GetString(tag::PatientName), "Doe^Jane");
+    GetDataBase()->DeletePatient({.patient = {{"8", "Smith^Ann"}}}, true);
 }

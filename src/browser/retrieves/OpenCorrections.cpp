@@ -3,8 +3,11 @@
 #include "browser/BrowserTexts.h"
 #include "data/container/DataContainer.h"
 #include "data/items/FollowFile.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "database/correct/FileExchange.h"
+#include "database/correct/HeaderCorrection.h"
+#include "database/store/ImageRows.h"
 #include "database/store/ShownImage.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/dicom/Dataset.h"
@@ -30,6 +33,8 @@
 #include "viewer/views/ViewItem.h"
 
 #include <QFileInfo>
+
+#include <ranges>
 
 namespace {
 
@@ -82,30 +87,68 @@ std::shared_ptr<IDataItem> CorrectUnsaved(IDataItem& item, const TDBPatient& pat
     return now;
 }
 
+// Of two examinations in one study, the images of one are corrected one by one, as they arrive. Whether the
+// image still waits for that, when another one of its series was corrected.
+bool IsStillToBeCorrected(IDataItem& item, IDataItem& corrected)
+{
+    const TDataset* data = DatasetOf(&item);
+    const TDataset* now = DatasetOf(&corrected);
+    if (GetPatientKey(item) == GetPatientKey(corrected) || !data || !now
+        || HaveSameBegin(*data, *now) == false)
+        return false;
+    const auto row = TImageRows(GetConnection(DatabaseOf(item).file), *data).FindImage();
+    return row && row->isSameImage;
+}
+
 std::vector<CorrectedImage> FindCorrections(
     const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
 {
+    std::map<int, std::vector<std::shared_ptr<TInstance>>> series;
+    for (const auto& image : study.stored)
+        series[image->GetKeys().series].push_back(image);
+    // Most studies weren't corrected: a look at each image would take too long.
+    const bool isCorrected = std::ranges::any_of(series | std::views::values, [](const auto& images) {
+        return FindRewritten(*images.front()->GetDataItem()) || FindRewritten(*images.back()->GetDataItem());
+    });
+    if (!isCorrected)
+        return {};
+    // Waits for a correction that is under way.
+    TFileExchange::UndoBeforeReading(DatabaseOf(*study.stored.front()->GetDataItem()).file);
     std::vector<CorrectedImage> corrected;
-    IDataItem& sample = *study.stored.front()->GetDataItem();
-    if (!FindRewritten(sample))
-        return corrected;                                      // all images of a study are corrected, or none
-    TFileExchange::UndoBeforeReading(DatabaseOf(sample).file); // waits for a correction that is under way
-    for (const auto& image : study.stored) {
-        if (stop.stop_requested())
-            return {};
-        if (const auto file = FindRewritten(*image->GetDataItem()))
-            if (auto now = loader.CreateDataItem(*file))
-                corrected.push_back({image, std::move(now)});
+    for (const auto& images : series | std::views::values) {
+        std::vector<CorrectedImage> found;
+        std::vector<std::shared_ptr<TInstance>> others;
+        for (const auto& image : images) {
+            if (stop.stop_requested())
+                return {};
+            const auto file = FindRewritten(*image->GetDataItem());
+            if (auto now = file ? loader.CreateDataItem(*file) : nullptr)
+                found.push_back({image, std::move(now)});
+            else
+                others.push_back(image);
+        }
+        // A series stays on the screen as a whole.
+        const bool isWhole = found.empty() || std::ranges::none_of(others, [&](const auto& image) {
+            return IsStillToBeCorrected(*image->GetDataItem(), *found.front().now);
+        });
+        if (isWhole)
+            std::ranges::move(found, std::back_inserter(corrected));
     }
     if (corrected.empty())
         return corrected;
     IDataItem& first = *corrected.front().now;
     const TDataset* data = DatasetOf(&first);
     ReconsiderPatient(GetIDService().GetStudyKey(first.GetStudyInstanceUID()));
-    if (data && GetPatientKey(first) != corrected.front().image->GetKeys().patient)
-        for (const auto& image : study.unsaved)
-            if (auto now = CorrectUnsaved(*image->GetDataItem(), PatientIn(first, *data), loader))
-                corrected.push_back({image, std::move(now)});
+    if (!data || GetPatientKey(first) == corrected.front().image->GetKeys().patient)
+        return corrected;
+    for (const auto& image : study.unsaved) {
+        IDataItem& item = *image->GetDataItem();
+        const TDataset* own = DatasetOf(&item);
+        if (own && HaveSameBegin(*own, *data) == false) // it is of the former patient's own examination
+            continue;
+        if (auto now = CorrectUnsaved(item, PatientIn(first, *data), loader))
+            corrected.push_back({image, std::move(now)});
+    }
     return corrected;
 }
 

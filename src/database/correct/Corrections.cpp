@@ -491,11 +491,11 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
 
 void TCorrection::MoveStudy(const TDBStudy& study, const TDataset& image) const
 {
-    AttributeValues changes = ValuesOf(TDBPatient());
-    for (AttributeValue& change : changes)
-        change.value = image.GetString(change.tag);
-    Move(study, changes,
-        [&](const IConnection& connection) { return TImageRows(connection, image).FindOrAddPatient(); });
+    Move(study, PatientValuesIn(image), [&](const IConnection& connection) {
+        if (HasOwnExamination(study.id, image, database, connection)) // it has come meanwhile
+            RaiseChangedMeanwhile();
+        return TImageRows(connection, image).FindOrAddPatient();
+    });
 }
 
 void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,

@@ -42,8 +42,8 @@ struct TCorrection
     // A patient who is left without studies is deleted. When the target has a part of the same study, the two
     // become one.
     void MoveStudy(const TDBStudy& study, const TDBPatient& target) const;
-    // Moves the study to the patient whom one of its images names, which was corrected elsewhere. What began
-    // at another time than that image stays: it is another examination with the same study UID.
+    // Moves the study to the patient whom one of its images names, which was corrected elsewhere. Raises when
+    // the study also has its patient's own examination (HasOwnExamination).
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
     // Former versions have one row for all patients of one name without an ID. Studies whose images have
     // another date of birth than the row get one of their own, and then also those that lack it. Nothing is

@@ -202,6 +202,14 @@ AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& o
     return changes;
 }
 
+AttributeValues PatientValuesIn(const TDataset& image)
+{
+    AttributeValues values = ValuesOf(TDBPatient());
+    for (AttributeValue& value : values)
+        value.value = image.GetString(value.tag);
+    return values;
+}
+
 void WriteCorrected(const QString& source, const AttributeValues& changes, const QString& target)
 {
     TDICOMObjModifier modifier(source);

@@ -35,6 +35,9 @@ bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other);
 // still has as it was.
 AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& other);
 
+// What the image says of its patient.
+AttributeValues PatientValuesIn(const TDataset& image);
+
 // Writes a corrected copy of a file, which stays as it is: only the attributes that are set differ, and what
 // they held before is noted in the copy. One object a file and correction.
 class TDICOMObjModifier

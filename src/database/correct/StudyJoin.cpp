@@ -6,7 +6,6 @@
 #include "database/store/Companions.h"
 #include "database/store/ImageRows.h"
 #include "database/store/StoredFile.h"
-#include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/ImageNames.h"
 
@@ -167,11 +166,6 @@ void TStudyJoin::MoveImages(
 void TStudyJoin::End()
 {
     m_newFiles.clear();
-    if (!m_hasOldFiles)
-        return;
-    try {
+    if (m_hasOldFiles)
         RemoveDeletedFiles(m_database);
-    } catch (const Exception& error) { // the next deletion or start removes the files
-        LogWarning(QStringLiteral("Correction"), error.Message());
-    }
 }

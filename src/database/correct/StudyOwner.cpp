@@ -138,18 +138,23 @@ bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
         && IsSameOwner({.id = {}, .name = patient.patientName}, {.id = {}, .name = name});
 }
 
+bool HasBeginOfRow(int study, const TDataset& image, const IConnection& connection)
+{
+    TDBStudy stored;
+    stored.LoadByID(study, connection);
+    TDataset row;
+    row.SetString(tag::StudyDate, DateToDicomDate(stored.studyDate));
+    row.SetString(tag::StudyTime, TimeToDicomTime(stored.studyTime));
+    return HaveSameBegin(row, image).value_or(false);
+}
+
 // Whether the image is of an examination that began when the study did, or one of its series. Nothing when
 // that isn't told.
 std::optional<bool> HasBeginOf(
     int study, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
-    TDBStudy stored;
-    stored.LoadByID(study, connection);
-    TDataset row; // for studies that can't be read
-    row.SetString(tag::StudyDate, DateToDicomDate(stored.studyDate));
-    row.SetString(tag::StudyTime, TimeToDicomTime(stored.studyTime));
     std::optional<bool> isSame;
-    if (HaveSameBegin(row, image).value_or(false))
+    if (HasBeginOfRow(study, image, connection)) // for studies that can't be read
         isSame = true;
     else
         FindHeader(study, database, connection, [&](const TDataset& header) {
@@ -201,6 +206,25 @@ Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, std::o
     const PatientIdentity given{
         .id = image.GetString(tag::PatientID), .name = image.GetString(tag::PatientName)};
     return IsNotedOwner(study.id, given, connection) ? Correction::First : newer;
+}
+
+// Of examinations with one study UID, each began at another time.
+bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabase& database,
+    const IConnection& connection, const std::function<void(const TDataset& own)>& use)
+{
+    TDBStudy study;
+    study.LoadByID(studyDBID, connection);
+    TDBPatient patient;
+    patient.LoadByID(study.patientDBID, connection);
+    bool isFound = false;
+    if (!IsSamePerson(patient, image))
+        FindHeader(studyDBID, database, connection, [&](const TDataset& header) {
+            isFound = HaveSameBegin(header, image) == false;
+            if (isFound && use)
+                use(header);
+            return isFound;
+        });
+    return isFound;
 }
 
 }
@@ -267,10 +291,26 @@ std::optional<MovedStudy> FindMovedStudy(
         const Correction newer = FindNewer(study, patient, own, image, database, connection);
         if (newer == Correction::First)
             return MovedStudy{study.id, patient, newer};
-        if (newer == Correction::Second && !former && !own)
+        if (newer == Correction::Second && !former && !own
+            && !HasOwnExamination(study.id, image, database, connection))
             former = MovedStudy{study.id, patient, newer};
     }
     return former;
+}
+
+bool HasOwnExamination(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
+{
+    return FindOwnExamination(studyDBID, image, database, connection, {});
+}
+
+bool LeaveToOwner(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
+{
+    return FindOwnExamination(studyDBID, image, database, connection, [&](const TDataset& own) {
+        if (HasBeginOfRow(studyDBID, image, connection))
+            TImageRows(connection, own).UpdateStudy(studyDBID);
+    });
 }
 
 std::unique_ptr<TDicomObject> ReadSample(

@@ -30,6 +30,14 @@ struct MovedStudy
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
+// The study is stored under the former patient of an image that was corrected elsewhere. Whether it also has
+// his own examination, which stays his: then his worklist entry was used for somebody else.
+bool HasOwnExamination(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);
+// The same before the image leaves the study, whose row tells of his own examination from then on.
+bool LeaveToOwner(
+    int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);
+
 // One of the study's images. Nothing when it has none, or it can't be read or is only on a disc.
 std::unique_ptr<TDicomObject> ReadSample(
     int studyDBID, const ImageDatabase& database, const IConnection& connection);

@@ -3,6 +3,9 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/correct/Corrections.h"
+#include "database/records/RJournal.h"
+#include "database/store/Companions.h"
+#include "database/store/DeletedFiles.h"
 #include "database/store/KnownImage.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/SendJobs.h"
@@ -248,19 +251,29 @@ TDBPatient TDBStore::OwnerOf(const ImageRow& row) const
     return patient;
 }
 
-void TDBStore::TakeCorrectionOver(int id, const TDicomObject& image) const
+// The study goes to the patient whom the image names. False when it also has its patient's own examination.
+bool TDBStore::TakeStudyOver(int id, const TDicomObject& image) const
 {
-    TDBStudy study;
-    study.LoadByID(id, GetConnection(m_databaseFile)); // not held meanwhile: several senders may be here
+    const auto hasOwn = [&] {
+        return HasOwnExamination(id, image.Data(), GetDatabase(), GetConnection(m_databaseFile));
+    };
     try {
+        if (hasOwn())
+            return false;
+        TDBStudy study;
+        study.LoadByID(id, GetConnection(m_databaseFile)); // not held meanwhile: several senders may be here
         TCorrection{.database = GetDatabase()}.MoveStudy(study, image.Data());
     } catch (const Exception& error) {
         const TImageRows rows(GetConnection(m_databaseFile), image.Data());
         const auto known = rows.FindImage();
         const bool isDone = known ? known->isSameImage : rows.FindStudy().has_value();
-        if (!isDone) // else another sender of the study was quicker
+        if (isDone) // another sender of the study was quicker
+            return true;
+        if (!hasOwn())
             throw EDBStore(error.Message());
+        return false; // it has come meanwhile
     }
+    return true;
 }
 
 // Outside the store's lock: the pictures may be large.
@@ -306,6 +319,7 @@ try {
     // The image may come late, or again, from where a correction isn't known. Another correction may follow
     // meanwhile.
     constexpr int kMostCorrections = 10;
+    m_storedInstead.clear();
     AttributeValues corrections;
     AttributeValues lacking = TryToStore(fileName, isMoving ? FileOwner::Program : owner);
     for (int i = 0; !lacking.empty() && i < kMostCorrections; ++i) {
@@ -317,7 +331,7 @@ try {
             GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
         const auto removed = qScopeGuard([&] { QFile::remove(corrected); });
         QFile::remove(corrected);
-        WriteCorrected(fileName, corrections, corrected);
+        WriteCorrected(m_storedInstead.isEmpty() ? fileName : m_storedInstead, corrections, corrected);
         lacking = TryToStore(corrected, FileOwner::Program);
     }
     if (!lacking.empty())
@@ -343,11 +357,12 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
         if (corrected == Correction::First)
             return ValuesOf(OwnerOf(*obstacle.known));
         if (corrected == Correction::Second) {
-            TakeCorrectionOver(obstacle.known->study, image);
+            if (!TakeStudyOver(obstacle.known->study, image))
+                return TakeImageOver(*obstacle.known, image, copy);
             obstacle = AddOrReplace(image, copy, {}, id);
         }
     } else if (obstacle.moved && obstacle.moved->newer == Correction::Second) {
-        TakeCorrectionOver(obstacle.moved->id, image);
+        TakeStudyOver(obstacle.moved->id, image);
         obstacle = AddOrReplace(image, copy, {}, id);
     }
     while (obstacle.known)
@@ -356,9 +371,40 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
         return ValuesOf(obstacle.moved->patient);
     if (!obstacle.corrections.empty())
         return obstacle.corrections;
+    FinishStored(copy, id);
+    return {};
+}
+
+void TDBStore::FinishStored(const TStoredFile& copy, int id)
+{
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
+}
+
+// The former patient keeps his own examination, and all that is known of it: each image of the other one
+// leaves his study when its corrected copy arrives.
+AttributeValues TDBStore::TakeImageOver(const ImageRow& row, const TDicomObject& image, TStoredFile& copy)
+{
+    const KnownFile known = FindKnownFile(row);
+    const QString path = known.path->GetFullImagePath();
+    const KnownImage comparison = CompareWithStored(image, path);
+    const bool isBetter =
+        image.IsComplete() && (comparison == KnownImage::Damaged || comparison == KnownImage::Lossy);
+    if (!isBetter && m_storedInstead.isEmpty()) { // the stored one may have corrections that were made here
+        m_storedInstead = path;
+        return PatientValuesIn(image.Data());
+    }
+    int id = 0;
+    const Obstacle obstacle = AddOrReplace(image, copy, known, id);
+    if (obstacle.known)
+        throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));
+    if (obstacle.moved)
+        return ValuesOf(obstacle.moved->patient);
+    if (!obstacle.corrections.empty())
+        return obstacle.corrections;
+    FinishStored(copy, id);
+    RemoveDeletedFiles(GetDatabase());
     return {};
 }
 
@@ -423,20 +469,26 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         const TImageRows rows(connection, image.Data());
         obstacle = {rows.FindImage(), {}, {}};
         m_wasKnown = obstacle.known.has_value();
-        if (const auto& known = obstacle.known) {
-            const KnownFile stored = FindKnownFile(*known);
-            if (!lacking || stored.row != lacking->row || stored.changed != lacking->changed)
+        std::optional<KnownFile> former; // the file that gives way to the copy
+        if (obstacle.known) {
+            former = FindKnownFile(*obstacle.known);
+            const bool isAsBefore =
+                lacking && former->row == lacking->row && former->changed == lacking->changed;
+            if (!isAsBefore
+                || (!former->row.isSameImage
+                    && !LeaveToOwner(former->row.study, image.Data(), GetDatabase(), connection)))
                 return;
-            if (lacksCorrections(known->study, connection)) {
-                obstacle.known.reset();
-                return;
-            }
-            rows.UpdateImage(known->id, copy.GetSize());
-            if (lacking->hasLosses)
-                SendOriginal(connection, known->id, m_result.studyInstanceUID);
-            ReplaceFile(*stored.path, known->isOnDisc, copy, transaction);
-            m_result.smallPicPath = ThumbnailOf(known->fileName);
             obstacle.known.reset();
+        }
+        if (former && former->row.isSameImage) {
+            const ImageRow& row = former->row;
+            if (lacksCorrections(row.study, connection))
+                return;
+            rows.UpdateImage(row.id, copy.GetSize());
+            if (lacking->hasLosses)
+                SendOriginal(connection, row.id, m_result.studyInstanceUID);
+            ReplaceFile(*former->path, row.isOnDisc, copy, transaction);
+            m_result.smallPicPath = ThumbnailOf(row.fileName);
             return;
         }
         std::optional<ImagePlace> place = rows.FindPlace();
@@ -459,13 +511,30 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         };
         while (!take(InstanceFileName(place->stem, number)))
             ++number; // the files were left by a killed program, or are newer than a restored database
-        id = rows.AddImage(*place, number, copy.GetSize());
+        if (former) {
+            rows.MoveImage(former->row.id, *place, number, copy.GetSize());
+            TakeAlong(former->row, place->patient, copy.GetPath(), connection);
+        } else {
+            id = rows.AddImage(*place, number, copy.GetSize());
+        }
         copy.Flush();
         CommitWith(transaction, copy);
 
         m_result.smallPicPath = ThumbnailOf(place->stem);
     });
     return obstacle;
+}
+
+// The image has another patient now, and another file: its view settings and measurements go there.
+void TDBStore::TakeAlong(
+    const ImageRow& former, int patient, const QString& file, const IConnection& connection) const
+{
+    TSqlFilter image;
+    image.Add(QStringLiteral("inst.id = %1"), former.id);
+    TRJournal::SetPatient(connection, image, LoadPatient(patient, connection));
+    CopyCompanionFiles(ExpectedPath(GetDatabase().FileOf(former.fileName, {})), file);
+    const auto name = ParseStoredName(former.fileName);
+    NoteDeletedFiles(connection, {{name->stem, name->number, m_result.sopInstanceUID}});
 }
 
 void TDBStore::StoreForArchive(const QString& fileName)

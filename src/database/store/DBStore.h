@@ -50,7 +50,11 @@ private:
     KnownFile RequireLacking(const ImageRow& row, const TDicomObject& image);
     Correction FindCorrected(const ImageRow& row, const TDicomObject& image);
     TDBPatient OwnerOf(const ImageRow& row) const;
-    void TakeCorrectionOver(int study, const TDicomObject& image) const;
+    bool TakeStudyOver(int study, const TDicomObject& image) const;
+    AttributeValues TakeImageOver(const ImageRow& row, const TDicomObject& image, TStoredFile& copy);
+    void TakeAlong(
+        const ImageRow& former, int patient, const QString& file, const IConnection& connection) const;
+    void FinishStored(const TStoredFile& copy, int id);
     Obstacle AddOrReplace(
         const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id);
     ImageDatabase GetDatabase() const { return {m_databaseFile, m_picDir, m_smallPicDir}; }
@@ -71,6 +75,7 @@ private:
     const QString m_picDir;
     const QString m_smallPicDir;
     TUIDSet m_result;
+    QString m_storedInstead; // the stored file of the arriving image, when its corrected copy is to be stored
     bool m_wasKnown = false; // whether the last image was stored before
     // By the patient's name and ID and the UIDs of study and series: the file of each SOP Instance UID.
     QHash<QStringList, QHash<QString, QString>> m_knownSeries;

@@ -181,8 +181,8 @@ try {
                 .Bind("id", id)
                 .Exec();
     }
-} catch (const EStoreBusy& error) {
-    // The next deletion removes these files, too, and so does the next start.
+} catch (const Exception& error) {
+    // The rows are gone all the same. The next deletion removes these files, too, and so does the next start.
     LogMessage(QString(), QStringLiteral("Database"), error.Message(), LogLevel::Information);
 }
 

@@ -3,6 +3,7 @@
 #include "database/connection/Schema.h"
 #include "database/records/DBPatient.h"
 #include "database/store/DeletedFiles.h"
+#include "database/store/ImageRows.h"
 #include "database/store/StoreAccess.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
@@ -49,28 +50,14 @@ int RunFor(const IConnection& connection, const QString& statement, int id)
     return TSqlQuery(connection, statement).Bind("id", id).Exec();
 }
 
-// The number of a deleted image is never given again: copies and companions may still have its name.
-int RemoveImage(const IConnection& connection, const StoredImage& image)
-{
-    TSqlQuery(connection,
-        "UPDATE dicseries SET tag30080048 = MAXVALUE(COALESCE(tag30080048, 0), :number) WHERE id = :id")
-        .Bind("number", image.number)
-        .Bind("id", image.series)
-        .Exec();
-    return RunFor(connection, "DELETE FROM dicinstance WHERE id = :id", image.id)
-        + RunFor(connection,
-            "DELETE FROM dicseries WHERE id = :id AND NOT EXISTS (SELECT id FROM dicinstance WHERE dicserid = "
-            "dicseries.id)",
-            image.series);
-}
-
 int RemoveRows(const IConnection& connection, const TSqlFilter& filter, ImageLevel level,
     const std::vector<StoredImage>& images)
 {
     int rows = 0;
     if (level == ImageLevel::Image) {
         for (const StoredImage& image : images)
-            rows += RemoveImage(connection, image);
+            rows += RunFor(connection, "DELETE FROM dicinstance WHERE id = :id", image.id)
+                + LeaveSeries(connection, image.series, image.number);
         return rows;
     }
 

@@ -93,6 +93,20 @@ int FindLastNumber(const IConnection& connection, int series)
     return query.Bind("id", series).ExecFirst() ? query.GetInt(0) : 0;
 }
 
+int LeaveSeries(const IConnection& connection, int series, int number)
+{
+    TSqlQuery(connection,
+        "UPDATE dicseries SET tag30080048 = MAXVALUE(COALESCE(tag30080048, 0), :number) WHERE id = :id")
+        .Bind("number", number)
+        .Bind("id", series)
+        .Exec();
+    return TSqlQuery(connection,
+        "DELETE FROM dicseries WHERE id = :id AND NOT EXISTS (SELECT id FROM dicinstance WHERE dicserid = "
+        "dicseries.id)")
+        .Bind("id", series)
+        .Exec();
+}
+
 TImageRows::TImageRows(IConnection connection, const TDataset& image)
     : m_connection(std::move(connection))
     , m_image(image)
@@ -336,19 +350,53 @@ int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) c
             {"fileext", number}, {"filesize", fileSize}});
 }
 
-void TImageRows::UpdateImage(int id, qint64 fileSize) const
+void TImageRows::Update(const char* table, int id, const Values& values) const
 {
-    Values values = AttributesFor("dicinstance");
-    values.emplace_back("filesize", fileSize);
-    // Its file is in the picture folder again, whatever archive had it.
-    QStringList changes = {QStringLiteral("archived = 'F', archivestatus = 0, archivejobid = NULL")};
+    QStringList changes;
     for (const auto& [name, value] : values)
         changes << name + QStringLiteral(" = :") + name;
-    TSqlQuery update(
-        m_connection, QStringLiteral("UPDATE dicinstance SET %1 WHERE id = :id").arg(changes.join(u',')));
+    TSqlQuery update(m_connection,
+        QStringLiteral("UPDATE %1 SET %2 WHERE id = :id").arg(QLatin1String(table), changes.join(u',')));
     for (const auto& [name, value] : values)
         update.BindValue(name, value);
     update.Bind("id", id).Exec();
+}
+
+// It is in the picture folder, whatever archive had the former one.
+void TImageRows::TakeFile(int id, qint64 size, Values values) const
+{
+    std::ranges::move(AttributesFor("dicinstance"), std::back_inserter(values));
+    std::ranges::move(
+        Values{{"filesize", size}, {"archived", "F"}, {"archivestatus", 0}, {"archivejobid", QVariant()}},
+        std::back_inserter(values));
+    Update("dicinstance", id, values);
+}
+
+void TImageRows::MoveImage(int id, const ImagePlace& place, int number, qint64 fileSize) const
+{
+    TSqlQuery former(m_connection,
+        "SELECT ser.id, inst.fileext, ser.seriescomment FROM dicinstance inst JOIN dicseries ser "
+        "ON ser.id = inst.dicserid WHERE inst.id = :id");
+    former.Bind("id", id).ExecFirst();
+    TSqlQuery(m_connection,
+        "UPDATE dicseries SET seriescomment = :comment WHERE id = :id AND COALESCE(seriescomment, '') = ''")
+        .Bind("comment", former.GetText(2))
+        .Bind("id", place.series)
+        .Exec();
+    TakeFile(id, fileSize,
+        {{"dicpatid", place.patient}, {"dicstudid", place.study}, {"dicserid", place.series},
+            {"fileext", number}});
+    LeaveSeries(m_connection, former.GetInt(0), former.GetInt(1));
+}
+
+void TImageRows::UpdateStudy(int id) const
+{
+    Update("dicstud", id, AttributesFor("dicstud"));
+}
+
+void TImageRows::UpdateImage(int id, qint64 fileSize) const
+{
+    TakeFile(id, fileSize, {});
 
     if (const auto place = FindPlace()) {
         FillGaps("dicpat", FollowBirthDate(*place));

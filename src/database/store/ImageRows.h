@@ -47,6 +47,8 @@ public:
     ImagePlace FindOrAddPlace(const QString& stem = {}, const StemCheck& isInUse = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
+    // The image leaves its series for this one, with a new file.
+    void MoveImage(int id, const ImagePlace& place, int number, qint64 fileSize) const;
     // Whom the image names, with his date of birth as rows have it.
     ImagedPatient GetPatient() const;
     // His row, as his date of birth tells where he has no ID.
@@ -61,6 +63,8 @@ public:
     bool IsStudyAsInImage(int study) const;
     // Takes over the values of an image whose damaged file is replaced. The rows above it get what they lack.
     void UpdateImage(int id, qint64 fileSize) const;
+    // The study's row says what the image does.
+    void UpdateStudy(int id) const;
 
 private:
     TSqlFilter PatientFilter() const;
@@ -71,6 +75,9 @@ private:
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;
     Values AttributesFor(const char* table) const;
+    void Update(const char* table, int id, const Values& values) const;
+    // The image's row gets a new file, and the other values given.
+    void TakeFile(int id, qint64 size, Values values) const;
     void FillGaps(const char* table, int id) const;
     bool HasStem(const QString& stem) const;
     QString NewSeriesStem(int series, const StemCheck& isInUse) const;
@@ -84,6 +91,10 @@ bool HasRowOfFile(const IConnection& connection, const QString& stem, int number
 
 // The highest that an image of the series has or had; never given again.
 int FindLastNumber(const IConnection& connection, int series);
+
+// To be called when an image has left the series. Its number is never given again, as copies and companions
+// may still have its name. A series without images goes: answers how many rows that are.
+int LeaveSeries(const IConnection& connection, int series, int number);
 
 // "\6\7" for the stem I0001267: how rows name the folders of a series.
 QString SeriesPathNumber(const QString& stem);
