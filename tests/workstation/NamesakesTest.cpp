@@ -51,7 +51,7 @@ protected:
         StoreSeries("2", "2.2", "");
     }
 
-    // As former versions did.
+    // As a former version left them.
     void JoinRows()
     {
         for (const char* table : {"dicstud", "dicseries", "dicinstance"})
@@ -59,20 +59,7 @@ protected:
                 QStringLiteral("UPDATE %1 SET dicpatid = (SELECT MIN(id) FROM dicpat)").arg(table))
                 .Exec();
         TSqlQuery(GetConnection(), "DELETE FROM dicpat WHERE id > (SELECT MIN(id) FROM dicpat)").Exec();
-        TSqlQuery(GetConnection(), "DELETE FROM sortedstudy").Exec();
-    }
-
-    // As a former version files a late series of a study: under the first one of that name.
-    void PartSecondStudy()
-    {
-        TSqlQuery part(GetConnection(),
-            "INSERT INTO dicstud (dicpatid, tag0020000D) SELECT MIN(id), '2' FROM dicpat RETURNING id");
-        ASSERT_TRUE(part.ExecFirst());
-        for (const char* condition : {"dicseries SET dicstudid = :id WHERE tag0020000E = '2.2'",
-                 "dicinstance SET dicstudid = :id WHERE tag00080018 = '2.2.1'"})
-            TSqlQuery(GetConnection(), QStringLiteral("UPDATE ") + condition)
-                .Bind("id", part.GetInt(0))
-                .Exec();
+        TSqlQuery(GetConnection(), "DELETE FROM upgrade").Exec();
     }
 
     // "1: Smith^Rex 2015 (20150101)": each series with the patient of its row and the date in its file.
@@ -125,7 +112,6 @@ protected:
     void Correct(const QString& study)
     {
         const TImageKeys keys{.patient = kRex, .studyInstanceUID = study};
-        TCorrection().PartNamesakes(FindPatient(keys));
         const TDBPatient before = FindPatient(keys);
         TDBPatient now = before;
         now.patientID = "17";
@@ -141,7 +127,7 @@ protected:
             return "nobody";
         ScanOrder order{
             .patient = found.patient, .study = *wanted, .database = found.database, .scanner = {}};
-        return WithoutNamesakes(order).patient.birthDate.toString("yyyy");
+        return AsStoredNow(order).patient.birthDate.toString("yyyy");
     }
 
     ScopedService<IDataBase> m_storeService{std::shared_ptr<IDataBase>(&m_store, [](IDataBase*) {})};
@@ -214,48 +200,14 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString::number(m_rows.GetTopRowCount());
             },
             "1", second},
-        {"the first deleted, stored by a former version",
+        {"the first exported",
             [this] {
-                JoinRows();
-                List();
-                m_rows.Delete({FirstRow()});
-                return QString();
-            },
-            "", second},
-        {"the first deleted, whose row has no date in a former version",
-            [this] {
-                JoinRows();
-                TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100030 = NULL").Exec();
-                List();
-                m_rows.Delete({FirstRow()});
-                return QString();
-            },
-            "", second},
-        {"the second deleted, while a former version has stored a part of the study",
-            [this] {
-                PartSecondStudy();
-                List();
-                m_rows.Delete({RowOf("2")});
-                return QString();
-            },
-            "", first},
-        {"the first deleted, while a former version has stored a part of the other's study with his",
-            [this] {
-                PartSecondStudy();
-                List();
-                m_rows.Delete({{m_rows.GetRow(m_rows.index(1, 0))}});
-                return QString::number(Count("dicpat"));
-            },
-            "1", second},
-        {"the first exported, stored by a former version",
-            [this] {
-                JoinRows();
                 List();
                 QStringList images;
                 const auto add = [&](const QString&, const QString&, const QString& image, const QString&) {
                     images << image;
                 };
-                m_rows.Move({FirstRow()}, MoveTarget::Callback, add);
+                m_rows.Move({RowOf("1")}, MoveTarget::Callback, add);
                 EXPECT_TRUE(WaitFor([this] { return !m_rows.IsRetrieving(); }));
                 return images.join(' ');
             },
@@ -302,74 +254,7 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
                 return QString();
             },
             "", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
-        {"the first corrected, stored by a former version",
-            [this] {
-                JoinRows();
-                Correct("1");
-                return QString();
-            },
-            "", "1.1: Smith^Rex17 2016 (20160101), " + second},
-        {"the first corrected, while a former version has stored images without a date, too",
-            [this] {
-                StoreSeries("3", "3.1", "");
-                StoreSeries("4", "4.1", "");
-                StoreSeries("4", "4.2", "20180101");
-                JoinRows();
-                Correct("1");
-                m_store.DeleteStudy({.studyInstanceUID = "2"}, false);
-                return QString::number(Count("dicpat"));
-            },
-            "3",
-            "1.1: Smith^Rex17 2016 (20160101), 3.1: Smith^Rex  (), 4.1: Smith^Rex 2018 (), "
-            "4.2: Smith^Rex 2018 (20180101)"},
-        {"the second corrected, stored by a former version",
-            [this] {
-                JoinRows();
-                Correct("2");
-                return QString();
-            },
-            "", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
-        {"the second corrected, whose row alone got another date before",
-            [this] {
-                m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
-                StoreSeries("3", "3.1", "20180101");
-                TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100030 = '2017-01-01'").Exec();
-                const int unread = TCorrection().PartNamesakes(FindPatient({.patient = kRex}));
-                return QString::number(unread);
-            },
-            "0", "2.1: Smith^Rex 2017 (20180101), 2.2: Smith^Rex 2017 (), 3.1: Smith^Rex 2017 (20180101)"},
-        {"the first corrected, while nobody can read the images of the second",
-            [this] {
-                JoinRows();
-                QStringList away;
-                for (const FoundImage& image :
-                    FindImages(SelectByKeys({.studyInstanceUID = "2"}, ImageLevel::Study)))
-                    away << ExpectedPath(image.file);
-                for (const QString& file : away)
-                    QFile::rename(file, file + ".away");
-                TestWindows window(1);
-                const TMessageAnswers user({Answer::Cancel});
-                EXPECT_FALSE(EditPatient({.patient = kRex}, window, nullptr));
-                for (const QString& file : away)
-                    QFile::rename(file + ".away", file);
-                return user.Texts().join(u'\n');
-            },
-            Text(text::UncheckedStudies).arg(1),
-            first + ", 2.1: Smith^Rex 2015 (20180101), 2.2: Smith^Rex 2015 ()"},
-        {"the second corrected, while a former version has stored a part of the study",
-            [this] {
-                PartSecondStudy();
-                Correct("2");
-                return QString::number(Count("dicstud"));
-            },
-            "2", first + ", 2.1: Smith^Rex17 2019 (20190101), 2.2: Smith^Rex17 2019 (20190101)"},
         {"scanned for", [] { return BirthYearForScan("1") + BirthYearForScan("2"); }, "20152018", both},
-        {"scanned for, stored by a former version",
-            [this] {
-                JoinRows();
-                return BirthYearForScan("2") + BirthYearForScan("1");
-            },
-            "20182015", both},
     };
     for (const auto& c : kCases) {
         SCOPED_TRACE(c.name);
@@ -384,6 +269,66 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
             m_store.DeleteStudy({.studyInstanceUID = study}, false);
         ASSERT_EQ(Count("dicpat"), 0);
     }
+}
+
+// The first start parts them. Afterwards the user decides.
+TEST_F(NamesakesWithoutID, AreOneRowInAFormerVersion)
+{
+    const QString first = "1.1: Smith^Rex 2015 (20150101)";
+    const QString second = "2.1: Smith^Rex 2018 (20180101), 2.2: Smith^Rex 2018 ()";
+    const auto setDate = [](const char* date) {
+        TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100030 = :date")
+            .Bind("date", QDate::fromString(date, Qt::ISODate))
+            .Exec();
+    };
+    const struct
+    {
+        const char* name;
+        std::function<void()> change;
+        QString stored;
+    } kCases[] = {
+        {"two dates", [] {}, first + ", " + second},
+        {"the row has none", [&] { setDate(""); }, first + ", " + second},
+        {"one study has none", [this] { StoreSeries("3", "3.1", ""); },
+            first + ", " + second + ", 3.1: Smith^Rex  ()"},
+        {"one date, and a study without one",
+            [this] {
+                m_store.DeleteStudy({.studyInstanceUID = "2"}, false);
+                StoreSeries("3", "3.1", "");
+            },
+            first + ", 3.1: Smith^Rex 2015 ()"},
+        {"the user has corrected the date in the row alone",
+            [&] {
+                m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
+                StoreSeries("3", "3.1", "20180101");
+                setDate("2017-01-01");
+            },
+            "2.1: Smith^Rex 2017 (20180101), 2.2: Smith^Rex 2017 (), 3.1: Smith^Rex 2017 (20180101)"},
+    };
+    for (const auto& [name, change, stored] : kCases) {
+        SCOPED_TRACE(name);
+        StoreBoth();
+        change();
+        JoinRows();
+        TCorrection().PartNamesakes();
+        EXPECT_EQ(Stored().toStdString(), stored.toStdString());
+        for (const char* study : {"1", "2", "3"})
+            m_store.DeleteStudy({.studyInstanceUID = study}, false);
+        ASSERT_EQ(Count("dicpat"), 0);
+    }
+
+    StoreBoth();
+    JoinRows();
+    const QString unseen =
+        ExpectedPath(FindImages(SelectByKeys({.studyInstanceUID = "1"}, ImageLevel::Study)).front().file);
+    ASSERT_TRUE(QFile::rename(unseen, unseen + "away"));
+    TCorrection().PartNamesakes();
+    ASSERT_TRUE(QFile::rename(unseen + "away", unseen));
+    EXPECT_EQ(Stored().toStdString(), (first + ", " + second).toStdString());
+    TCorrection{.files = ::StoredFiles::Leave}.MoveStudy(
+        FindStudy({.studyInstanceUID = "2"}), FindPatient({.studyInstanceUID = "1"}));
+    TCorrection().PartNamesakes();
+    EXPECT_EQ(Count("dicpat"), 1);
 }
 
 // "Edit patient" would give all of them one name.
@@ -418,24 +363,40 @@ TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)
     EXPECT_EQ(Stored().toStdString(), "1.1: Smith^Rex 2015 (20150101)");
 }
 
-TEST_F(NamesakesWithoutID, AreNotDeletedWithTheOneWhomTheUserWasAskedAbout)
+// The list is older than the rows, and somebody else comes while the user is asked.
+TEST_F(NamesakesWithoutID, AreNotDeletedWithThoseWhomTheUserWasAskedAbout)
 {
     StoreSeries("1", "1.1", "");
+    const auto storeBella = [this](const char* study) {
+        Store({.patientName = "Smith^Bella",
+            .patientID = "",
+            .study = study,
+            .series = study,
+            .instance = study});
+    };
+    storeBella("2");
+    Store({.patientName = "Jones", .patientID = "4711", .study = "4", .series = "4", .instance = "4"});
     List();
+    m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
     ASSERT_TRUE(QFile(DataPath(kDisplayIni)).open(QFile::WriteOnly));
     GUIConfig().SuppressDeleteConfimDialog = false;
+    int questions = 0;
     QTimer look; // until the question is open
     QObject::connect(&look, &QTimer::timeout, [&] {
         auto* const question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
         if (!question)
             return;
+        if (++questions == 1)
+            return question->reject();
         look.stop();
-        StoreSeries("2", "2.1", "");
+        storeBella("3");
         question->accept();
     });
     look.start(10);
-    const TMessageAnswers user({Answer::Ok});
-    m_rows.Delete({FirstRow()});
-    EXPECT_EQ(user.Texts(), QStringList(Text(text::ChangedMeanwhile)));
-    EXPECT_EQ(Count("dicinstance"), 2);
+    const TStudyRows::Choice gone = RowOf("1");
+    m_rows.Delete({gone, RowOf("4")});
+    EXPECT_EQ(Count("dicstud"), 2) << "the user has said no";
+    m_rows.Delete({gone, RowOf("2")});
+    EXPECT_EQ(questions, 2);
+    EXPECT_EQ(Stored().toStdString(), "3: Smith^Bella  (), 4: Jones4711  ()");
 }

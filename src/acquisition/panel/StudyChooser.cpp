@@ -2,7 +2,6 @@
 
 #include "acquisition/AcquisitionTexts.h"
 #include "browser/correct/PatientCommands.h"
-#include "browser/tools/BusyThread.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "foundation/identity/IDService.h"
@@ -227,14 +226,6 @@ bool TStudyChooser::IsSure(const ScanOrder& order) const
 }
 
 std::optional<ScanOrder> TStudyChooser::AskOrder() const
-{
-    std::optional<ScanOrder> order = AskWhoIsMeant();
-    if (order && order->patient.patientID.trimmed().isEmpty())
-        TBusyThread().Run([&] { *order = WithoutNamesakes(*order); });
-    return order;
-}
-
-std::optional<ScanOrder> TStudyChooser::AskWhoIsMeant() const
 {
     std::optional<ScanOrder> order = MakeOrder();
     const bool isShown = order.has_value();

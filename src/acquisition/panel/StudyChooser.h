@@ -52,7 +52,6 @@ private:
     void Follow();
     void ShowStudies(int patientKey, const std::optional<StudiesOfPatient>& found);
     ScanOrder MakeOrder(const StudiesOfPatient& found, const TDBStudy& study) const;
-    std::optional<ScanOrder> AskWhoIsMeant() const;
 
     QLabel* m_patient;
     QComboBox* m_studyList;

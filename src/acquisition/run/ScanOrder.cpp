@@ -88,13 +88,3 @@ ScanOrder AsStoredNow(const ScanOrder& order)
         return order;
     }
 }
-
-ScanOrder WithoutNamesakes(const ScanOrder& order)
-{
-    try {
-        TCorrection{.database = order.database}.PartNamesakes(order.patient, order.study.id);
-    } catch (const Exception& error) { // the X-ray is taken all the same
-        LogWarning(QStringLiteral("Scan"), error.Message());
-    }
-    return AsStoredNow(order);
-}

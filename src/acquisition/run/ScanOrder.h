@@ -45,10 +45,6 @@ ScanOrder ReadAgain(const ScanOrder& order);
 // so that they still tell whose they are.
 ScanOrder AsStoredNow(const ScanOrder& order);
 
-// With the date of birth of the study's other images, where a former version has joined patients of one name
-// without an ID. Any thread.
-ScanOrder WithoutNamesakes(const ScanOrder& order);
-
 // Where new images of a patient may go, as it is stored.
 struct StudiesOfPatient
 {

@@ -1,7 +1,6 @@
 #include "browser/correct/PatientCommands.h"
 
 #include "browser/BrowserTexts.h"
-#include "browser/correct/PartNamesakes.h"
 #include "browser/correct/PatientForm.h"
 #include "browser/reports/Reports.h"
 #include "data/container/CurrentPatient.h"
@@ -37,31 +36,6 @@ void RemoveEmptyPatients(IDataContainer2& container)
 TImageKeys KeysOf(const TDBPatient& patient, const TDBStudy& study)
 {
     return {.patient = patient.GetIdentity(), .studyInstanceUID = study.studyInstanceUID};
-}
-
-struct PatientAlone
-{
-    TDBPatient patient;
-    QStringList doubts; // which studies may belong to another patient of the same name
-};
-
-// What is written of him reaches nobody else of his name.
-PatientAlone FindPatientAlone(const TImageKeys& keys)
-{
-    PatientAlone found{FindPatient(keys), {}};
-    const auto doubt = [&](text::Number text, int studies) {
-        if (studies > 0)
-            found.doubts << ::Text(text).arg(studies);
-    };
-    doubt(text::UncheckedStudies, PartNamesakes(found.patient));
-    if (keys.studyInstanceUID.isEmpty())
-        found.patient = LoadPatient(found.patient.id, GetConnection());
-    else
-        found.patient = FindPatient(keys); // his study may have got a row of his own
-    if (found.patient.patientID.trimmed().isEmpty() && !found.patient.birthDate.isValid())
-        if (const auto studies = FindStudyIds(found.patient.id, GetConnection()); studies.size() > 1)
-            doubt(text::UndatedStudies, static_cast<int>(studies.size()));
-    return found;
 }
 
 TImageKeys ActiveStudy(const CommandContext& context)
@@ -112,8 +86,7 @@ std::optional<EnteredStudy> EnterPatient(IViewerWindow& window, QWidget* parent)
 
 bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
-    TNewPatientForm form(
-        PatientTask::NewStudy, FindPatientAlone(patient).patient, TDBStudy(), window, parent);
+    TNewPatientForm form(PatientTask::NewStudy, FindPatient(patient), TDBStudy(), window, parent);
     if (form.exec() != QDialog::Accepted)
         return false;
     BeginStudy(KeysOf(form.GetPatient(), form.GetStudy()), window);
@@ -122,10 +95,14 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
 
 std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
-    const PatientAlone found = FindPatientAlone(patient);
-    if (!found.doubts.isEmpty() && !AskOkCancel(found.doubts.join(QStringLiteral("\n\n"))))
+    const TDBPatient found = FindPatient(patient);
+    // The next unknown patient has the same name, and may come at any time.
+    std::optional<std::vector<int>> studies;
+    if (found.patientID.trimmed().isEmpty() && !found.birthDate.isValid())
+        studies = FindStudyIds(found.id, GetConnection());
+    if (studies && studies->size() > 1 && !AskOkCancel(Text(text::UndatedStudies).arg(studies->size())))
         return {};
-    TNewPatientForm form(PatientTask::EditPatient, found.patient, TDBStudy(), window, parent);
+    TNewPatientForm form(PatientTask::EditPatient, found, TDBStudy(), window, parent, studies);
     return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;
 }
 

@@ -2,7 +2,6 @@
 
 #include "browser/BrowserTexts.h"
 #include "browser/correct/PersonNameParts.h"
-#include "database/connection/FixedConnectionPool.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
@@ -112,23 +111,15 @@ QString PhysiciansFile()
     return GetApplication()->GetConfigDir() + QStringLiteral("PhysiciansList.txt");
 }
 
-// Of a patient whom the next one may equal, such as an unknown one: those that the user means.
-std::optional<std::vector<int>> FindUncertainStudies(const TDBPatient& patient)
-{
-    const bool isCertain =
-        patient.id < 0 || !patient.patientID.trimmed().isEmpty() || patient.birthDate.isValid();
-    return isCertain ? std::nullopt : std::optional(FindStudyIds(patient.id, GetConnection()));
-}
-
 }
 
 TNewPatientForm::TNewPatientForm(PatientTask task, const TDBPatient& patient, const TDBStudy& study,
-    IViewerWindow& window, QWidget* parent)
+    IViewerWindow& window, QWidget* parent, std::optional<std::vector<int>> studies)
     : TCorrectionForm(window, parent)
     , m_task(task)
     , m_before{patient, study}
     , m_result(std::make_shared<Records>(m_before))
-    , m_studies(FindUncertainStudies(patient))
+    , m_studies(std::move(studies))
 {
     const TaskRules& rules = RulesOf(task);
     setWindowTitle(Text(rules.title));

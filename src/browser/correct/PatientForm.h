@@ -22,9 +22,10 @@ class TNewPatientForm : public TCorrectionForm
 {
     Q_OBJECT
 public:
-    // New patients and studies come without ids.
+    // New patients and studies come without ids. Where the patient's studies are given that the user knows,
+    // in ascending order, nothing is changed when there are others.
     TNewPatientForm(PatientTask task, const TDBPatient& patient, const TDBStudy& study, IViewerWindow& window,
-        QWidget* parent);
+        QWidget* parent, std::optional<std::vector<int>> studies = {});
 
     // The patient and the study as they are stored, after the form was accepted.
     const TDBPatient& GetPatient() const { return m_result->patient; }

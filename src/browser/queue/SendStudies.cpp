@@ -1,7 +1,6 @@
 #include "browser/queue/SendStudies.h"
 
 #include "browser/BrowserTexts.h"
-#include "browser/correct/PartNamesakes.h"
 #include "browser/queue/JobListForm.h"
 #include "browser/queue/SendConfirmDialog.h"
 #include "browser/queue/ViewerSendQueueForm.h"
@@ -113,14 +112,11 @@ void SendStudies(const std::vector<TImageKeys>& rows, QWidget* parent)
     const ImageDatabase database = GetCurrentDatabase();
     TBusyThread thread; // others may keep the database busy
     bool hasQueue = false;
-    std::vector<TImageKeys> alone;
-    std::ranges::transform(
-        rows, std::back_inserter(alone), [](const TImageKeys& row) { return PartNamesakes(row); });
     std::vector<TImageKeys> selection;
     thread.Run([&] {
         const IConnection connection = GetConnection(database.file);
         hasQueue = !IsReadOnly(connection);
-        for (const TImageKeys& row : alone)
+        for (const TImageKeys& row : rows)
             std::ranges::move(KeysForJobs(row, connection), std::back_inserter(selection));
     });
     TSendConfirmDialog dialog(SendQuestion::Studies, hasQueue, parent);

@@ -511,6 +511,8 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
         }
     if (requests.empty() || !m_source)
         return true;
+    if (target == MoveTarget::Callback)
+        m_source->Settle(requests);
     if (const auto wish = target == MoveTarget::Viewer && m_makeWish ? m_makeWish() : nullptr)
         for (MoveRequest& request : requests)
             request.wish = wish;
@@ -621,21 +623,25 @@ void TStudyRows::Delete(const std::vector<Choice>& rows)
     struct Deletion
     {
         QPersistentModelIndex index;
-        MoveRequest request;
         bool isWholeRow;
     };
     std::vector<Deletion> deletions;
+    std::vector<MoveRequest> requests; // one for each
     for (const Choice& choice : rows)
-        if (!IsInUse(*choice.row))
-            deletions.push_back({IndexOf(*choice.row), MakeRequest(choice), !choice.series});
+        if (!IsInUse(*choice.row)) {
+            deletions.push_back({IndexOf(*choice.row), !choice.series});
+            requests.push_back(MakeRequest(choice));
+        }
 
     const auto source = m_source;
+    source->Settle(requests);
     const QPointer<TStudyRows> self(this);
-    std::vector<MoveRequest> rowsToAskFor;
-    std::ranges::transform(deletions, std::back_inserter(rowsToAskFor), &Deletion::request);
+    std::vector<MoveRequest> rowsToAskFor = requests;
     bool isDeleted = false;
     bool isRefused = deletions.size() < rows.size();
-    for (const auto& [index, request, isWholeRow] : deletions) {
+    for (std::size_t i = 0; i < deletions.size(); ++i) {
+        const auto& [index, isWholeRow] = deletions[i];
+        const MoveRequest& request = requests[i];
         if (!index.isValid())
             continue;
         const DeleteResult result = source->Delete(request, std::exchange(rowsToAskFor, {}));

@@ -1,7 +1,6 @@
 #include "browser/sources/DatabaseSource.h"
 
 #include "browser/BrowserTexts.h"
-#include "browser/correct/PartNamesakes.h"
 #include "browser/query/DBDelConfirmForm.h"
 #include "browser/retrieves/LateImages.h"
 #include "browser/retrieves/Retrieves.h"
@@ -12,6 +11,7 @@
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
 #include "data/container/ViewsList.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "database/records/StudyStates.h"
 #include "foundation/dicom/Dataset.h"
@@ -126,14 +126,14 @@ QString DescribeRows(const std::vector<MoveRequest>& rows)
     return lines.join(u'\n');
 }
 
-// Nobody else of his name is deleted with him.
-MoveRequest WithoutNamesakes(MoveRequest row)
+// What the row names: of a patient without an ID, each study that he had when the user chose him.
+std::vector<TImageKeys> PartsOf(const MoveRequest& row)
 {
-    const TImageKeys alone = PartNamesakes(ImageKeysOf(row.keys));
-    for (TQueryItem& key : row.keys)
-        if (key.tag == tag::PatientBirthDate && alone.birthDate)
-            key.value = DateToDicomDate(*alone.birthDate);
-    return row;
+    const TImageKeys keys = ImageKeysOf(row.keys);
+    std::vector<TImageKeys> parts(row.studies ? row.studies->size() : 1, keys);
+    for (std::size_t i = 0; row.studies && i < parts.size(); ++i)
+        parts[i].studyInstanceUID = row.studies->at(i);
+    return parts;
 }
 
 using Instances = std::vector<std::shared_ptr<TInstance>>;
@@ -199,17 +199,6 @@ QSet<QString> StudiesOf(const std::vector<FoundImage>& images)
     return studies;
 }
 
-// Those of whole patients without an ID: the next unknown one has the same name, and may come at any time.
-QSet<QString> FindUncertainStudies(const std::vector<MoveRequest>& rows)
-{
-    QSet<QString> studies;
-    for (const MoveRequest& row : rows)
-        if (const TImageKeys keys = ImageKeysOf(row.keys);
-            LevelOf(keys) == ImageLevel::Patient && keys.GetPatientID().trimmed().isEmpty())
-            studies += StudiesOf(FindImages(SelectByKeys(keys, ImageLevel::Patient)));
-    return studies;
-}
-
 // Ends retrieves of deleted images: else the rest of a study would still come, and look whole. Retrieves of
 // other images go on. False when there was none to end.
 bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& stored)
@@ -250,9 +239,11 @@ void WaitForLastArrivals()
     }
 }
 
-void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
+void HandOver(const std::vector<TImageKeys>& parts, const TImageCallback& onImage,
     const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop)
 {
+    if (parts.empty()) // he has got a date of birth or an ID since he was listed
+        throw ESourceChanged(Text(text::ChangedMeanwhile));
     MoveCounts counts;
     const auto pass = [&](const QString& fileName, const QString& sopClassUID, const QString& sopInstanceUID,
                           const QString& transferSyntaxUID) {
@@ -263,16 +254,21 @@ void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
         notify(counts);
     };
     try {
-        GetDataBase()->ForEachImage(keys, pass);
+        for (const TImageKeys& keys : parts)
+            GetDataBase()->ForEachImage(keys, pass);
     } catch (const EMediaRequestAbortException& error) {
         throw EMoveCancelled(error.Message());
     }
 }
 
-DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
+DeleteResult DeleteRow(const MoveRequest& row)
 {
+    const TImageKeys keys = ImageKeysOf(row.keys);
+    std::vector<TImageKeys> parts = PartsOf(row);
     const auto container = FindService<IDataContainer2>();
-    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
+    std::vector<FoundImage> stored;
+    for (const TImageKeys& part : parts)
+        std::ranges::move(FindImages(SelectByKeys(part, LevelOf(part))), std::back_inserter(stored));
     const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
     if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
         && !AskOkCancel(Text(text::DeleteDisplayedImages)))
@@ -285,7 +281,11 @@ DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
     TBusyThread().Run([&] {
         if (isArriving)
             WaitForLastArrivals();
-        count = DeleteStored(level, keys);
+        if (isArriving && !parts.empty()) // half a study may have come since
+            parts = {keys};
+        const bool areStudies = LevelOf(keys) == ImageLevel::Patient && parts != std::vector{keys};
+        for (const TImageKeys& part : parts)
+            count += DeleteStored(areStudies ? RowLevel::Study : LevelOfRow(row.viewKind, row.depth), part);
     });
     if (count <= 0)
         return DeleteResult::Refused;
@@ -342,7 +342,7 @@ void TDicomDBSource::Move(
         throw EMoveCancelled(QStringLiteral("Another database is on display."));
     const TImageKeys keys = ImageKeysOf(request.keys);
     if (request.target == MoveTarget::Callback)
-        return HandOver(TCorrection().PartNamesakes(keys), request.onImage, notify, stop);
+        return HandOver(PartsOf(request), request.onImage, notify, stop);
 
     const auto tree = std::make_shared<TStudyTree>();
     MoveCounts counts;
@@ -381,20 +381,30 @@ void TDicomDBSource::Move(
         m_marking.Start(QStringLiteral("seen"), [keys](const std::stop_token&) { MarkAsSeen(keys); });
 }
 
+void TDicomDBSource::Settle(std::vector<MoveRequest>& rows) const
+{
+    for (MoveRequest& row : rows) {
+        const TImageKeys keys = ImageKeysOf(row.keys);
+        if (LevelOf(keys) != ImageLevel::Patient || !keys.GetPatientID().trimmed().isEmpty())
+            continue;
+        const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
+        TSqlQuery query(GetConnection(m_database),
+            QStringLiteral("SELECT stud.tag0020000D") + JoinedTables(ImageLevel::Study) + filter.Where());
+        row.studies.emplace();
+        for (filter.BindTo(query).Exec(); query.Next();)
+            *row.studies << query.GetText(0);
+    }
+}
+
 DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vector<MoveRequest>& rowsToAskFor)
 {
+    bool isAgreed = false;
     try {
-        std::vector<MoveRequest> rows;
-        std::ranges::transform(rowsToAskFor, std::back_inserter(rows), WithoutNamesakes);
-        const QSet<QString> uncertain = FindUncertainStudies(rows);
-        if (!rows.empty() && !GUIConfig().SuppressDeleteConfimDialog && !ConfirmDeletion(DescribeRows(rows)))
-            return DeleteResult::Cancelled;
-        if (FindUncertainStudies(rows) != uncertain)
-            throw Exception(Text(text::ChangedMeanwhile));
-        const MoveRequest row = rows.empty() ? WithoutNamesakes(request) : rows.front();
-        return DeleteRow(LevelOfRow(row.viewKind, row.depth), ImageKeysOf(row.keys));
+        isAgreed = rowsToAskFor.empty() || GUIConfig().SuppressDeleteConfimDialog
+            || ConfirmDeletion(DescribeRows(rowsToAskFor));
+        return isAgreed ? DeleteRow(request) : DeleteResult::Cancelled;
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);
-        return DeleteResult::Refused;
+        return isAgreed ? DeleteResult::Refused : DeleteResult::Cancelled;
     }
 }

@@ -14,6 +14,7 @@ public:
         const FindRequest& request, const std::function<void(FoundRow)>& add, std::stop_token stop) override;
     void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token stop) override;
+    void Settle(std::vector<MoveRequest>& rows) const override;
     // Takes the images off the screen when the database has deleted them.
     DeleteResult Delete(const MoveRequest& request, const std::vector<MoveRequest>& rowsToAskFor) override;
 

@@ -51,7 +51,6 @@ constexpr SchemaIndex kIndexes[] = {
     {"idx_dicsendjob_study", "", "dicsendjob", "(studyuid)"},
     {"idx_formerowner_study", "", "formerowner", "(dicstudid)"},
     {"idx_formername_study", "", "formername", "(dicstudid)"},
-    {"idx_sortedstudy_study", "", "sortedstudy", "(dicstudid)"},
     {"idx_journal_image", "", "journal", "(sopinstanceuid)"},
 };
 
@@ -393,8 +392,7 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"patientid", Text, 64},
             {"patientname", Text, 255},
         }},
-        // Whose patient has no ID, and surely is the one of its row: former versions had one row for a name.
-        {"sortedstudy", {{"dicstudid", Integer}}},
+        {"upgrade", {{"step", Text, 32}}}, // what was done once with the rows of a former version
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on
@@ -432,7 +430,7 @@ bool HasTable(const IConnection& connection, const char* name)
 std::vector<QString> FindStudyNotes(const IConnection& connection)
 {
     std::vector<QString> tables;
-    for (const char* table : {"formerowner", "formername", "sortedstudy"})
+    for (const char* table : {"formerowner", "formername"})
         if (HasTable(connection, table))
             tables.emplace_back(QLatin1String(table));
     return tables;

@@ -253,23 +253,6 @@ std::vector<int> ReadIds(TSqlQuery& query)
     return ids;
 }
 
-// A former version may have filed later series of his studies under somebody else of his name.
-std::vector<int> FindOtherParts(
-    const TDBPatient& patient, std::optional<int> onlyStudy, const IConnection& connection)
-{
-    TSqlFilter filter;
-    AddPatient(filter, patient.GetIdentity());
-    filter.Add(QStringLiteral("stud.dicpatid = %1"), patient.id);
-    filter.Add(QStringLiteral("pat.id <> stud.dicpatid"));
-    if (onlyStudy)
-        filter.Add(QStringLiteral("stud.id = %1"), *onlyStudy);
-    TSqlQuery query(connection,
-        QStringLiteral("SELECT part.id FROM dicstud stud JOIN dicstud part ON part.tag0020000D = "
-                       "stud.tag0020000D JOIN dicpat pat ON pat.id = part.dicpatid")
-            + filter.Where());
-    return ReadIds(filter.BindTo(query));
-}
-
 // The file of an image that belongs to the store, empty when it isn't there. Nothing for images in the user's
 // own folders and on discs, which are left alone.
 std::optional<QString> FindStoredFile(const FoundImage& image)
@@ -357,7 +340,6 @@ struct TCorrection::Sample
     TDBStudy study;
     std::unique_ptr<TDicomObject> image;
     ImagedPatient patient;
-    bool isOther; // it belongs to another patient than the row that it is in
 };
 
 void TCorrection::EndIfStopped() const
@@ -513,7 +495,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
             RaiseChangedMeanwhile();
         if (target.id == study.patientDBID) // another sender of corrected images was quicker
             return;
-        ForgetSorted(MoveRows(study, target, joins.emplace_back(database), connection), connection);
+        MoveRows(study, target, joins.emplace_back(database), connection);
     };
     Run(task, joins);
     ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));
@@ -537,8 +519,6 @@ void TCorrection::Run(const Task& task, std::list<TStudyJoin>& joins) const
 void TCorrection::PartRows(
     const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const
 {
-    if (studies.empty() && birthDate == patient.birthDate)
-        return;
     std::list<TStudyJoin> joins; // one for each study that gets another patient
     Task task;
     task.changeRows = [&](const IConnection& connection) {
@@ -550,122 +530,80 @@ void TCorrection::PartRows(
             now.birthDate = birthDate;
             now.Save(connection);
         }
-        for (const auto& [study, image, imaged, isOther] : studies) {
+        for (const auto& [study, image, imaged] : studies) {
             if (!IsStillHis(study, connection))
-                continue; // another workstation has moved the study already
-            const int target =
-                isOther ? TImageRows(connection, image->Data()).FindOrAddPatient() : patient.id;
-            if (target == study.patientDBID)
-                continue;
-            const int moved =
-                MoveRows(study, LoadPatient(target, connection), joins.emplace_back(database), connection);
-            ForgetSorted(moved, connection); // a part that nobody has read may have come to it
+                continue; // another workstation was quicker
+            const int owner = TImageRows(connection, image->Data()).FindOrAddPatient();
+            if (owner != study.patientDBID)
+                MoveRows(study, LoadPatient(owner, connection), joins.emplace_back(database), connection);
         }
     };
     Run(task, joins);
-    if (!joins.empty())
-        LogMessage(QStringLiteral("Application"), QStringLiteral("Correction"),
-            QStringLiteral("Studies parted from another patient of that name: %1").arg(joins.size()),
-            LogLevel::Information);
+    TellImagesChanged();
 }
 
-int TCorrection::PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy) const
+void TCorrection::PartNamesakes(const TDBPatient& patient) const
 {
     const IConnection connection = GetConnection(database.file);
-    if (!patient.patientID.trimmed().isEmpty() || IsReadOnly(connection))
-        return 0;
-    std::vector<Sample> parts;
-    for (const int part : FindOtherParts(patient, onlyStudy, connection))
-        parts.emplace_back().study.LoadByID(part, connection);
-    PartRows(patient, parts, patient.birthDate);
-
-    const std::vector<int> unsorted = FindUnsortedStudies(patient.id, connection);
-    if (unsorted.empty())
-        return 0;
-    auto images = FindSamples(patient.id, database, connection);
-    const bool isOnlyStudy = images.size() == 1;
-    const auto sorted = std::erase_if(images,
-        [&](const auto& study) { return std::ranges::find(unsorted, study.first) == unsorted.end(); });
-    const auto read = [&](const std::vector<FoundImage>& series) {
-        Sample sample{TDBStudy(patient.id), nullptr, {}, false};
-        sample.study.id = series.front().record.studyDBID;
+    std::vector<Sample> studies;
+    for (const auto& [id, series] : FindSamples(patient.id, database, connection)) {
+        Sample& sample = studies.emplace_back(TDBStudy(patient.id));
+        sample.study.id = id;
         sample.study.studyInstanceUID = series.front().record.studyInstanceUID;
-        for (const FoundImage& image : series) {
+        for (std::size_t i = 0; i < series.size() && sample.patient.birthDate.isEmpty(); ++i) {
             EndIfStopped();
-            if (auto header = ReadHeader(image)) {
+            if (auto header = ReadHeader(series[i])) {
                 sample.patient = TImageRows(connection, header->Data()).GetPatient();
                 sample.image = std::move(header);
             }
-            if (!sample.patient.birthDate.isEmpty())
-                break;
         }
-        return sample;
-    };
-    const QString birthDate = DateToDicomDate(patient.birthDate);
-    if (onlyStudy) {
-        const auto only = images.find(*onlyStudy);
-        const QString found = only == images.end() ? QString() : read(only->second).patient.birthDate;
-        if (found.isEmpty() || found == birthDate)
-            return 0;
     }
-    std::vector<Sample> samples;
-    for (const auto& [study, series] : images) {
-        samples.push_back(read(series));
-        if (onProgress)
-            onProgress(static_cast<int>(100 * samples.size() / images.size()));
-    }
-    const auto unread = std::erase_if(samples, [](const Sample& sample) { return !sample.image; });
-    std::erase_if(samples, [&](const Sample& sample) { // of these only the row was corrected, not the file
-        return !IsSamePatient({patient.GetIdentity(), {}}, {sample.patient.identity, {}});
+    const bool areAllRead = std::erase_if(studies, [](const Sample& study) { return !study.image; }) == 0;
+    std::erase_if(studies, [&](const Sample& study) { // of these only the row was corrected, not the file
+        return !IsSamePatient({patient.GetIdentity(), {}}, {study.patient.identity, {}});
     });
-
     QStringList dates;
-    for (const Sample& sample : samples)
-        dates << sample.patient.birthDate;
+    for (const Sample& study : studies)
+        dates << study.patient.birthDate;
     const bool hasUndated = dates.removeAll(QString()) > 0;
     dates.removeDuplicates();
+    if (dates.isEmpty())
+        return;
+
     // Whose row it is: that of the date that it has, unless only the row was corrected. Without one it is
     // that of studies without a date, if there are any beside two patients.
-    QString his = birthDate;
-    QDate dateOfRow = patient.birthDate;
-    if (!dates.isEmpty() && sorted == 0) {
-        if (birthDate.isEmpty() && (dates.size() == 1 || !hasUndated)
-            && !FindNamesake(patient.GetIdentity(), DateOfDicomText(dates.front()), connection)) {
-            his = dates.front();
-            dateOfRow = DateOfDicomText(his);
-        } else if (!birthDate.isEmpty() && unread == 0 && !dates.contains(birthDate)) {
-            his = dates.front();
-        }
-    }
+    QString his = DateToDicomDate(patient.birthDate);
+    const bool isToldByImages = his.isEmpty() ? (dates.size() == 1 || !hasUndated)
+            && !FindNamesake(patient.GetIdentity(), DateOfDicomText(dates.front()), connection)
+                                              : areAllRead && !dates.contains(his);
+    if (isToldByImages)
+        his = dates.front();
     // Only two dates are two patients. Then nobody knows whose those without a date are.
-    const bool areSeveral = dates.size() > 1
-        || (dates.size() == 1 && dates.front() != his && (sorted > 0 || birthDate.isEmpty()));
-    for (Sample& sample : samples)
-        sample.isOther = areSeveral && sample.patient.birthDate != his;
-    std::erase_if(samples, [](const Sample& sample) { return !sample.isOther; });
-    PartRows(patient, samples, dateOfRow);
-    return isOnlyStudy ? 0 : static_cast<int>(unread);
+    const bool isAlone = dates == QStringList(his);
+    std::erase_if(studies, [&](const Sample& study) { return isAlone || study.patient.birthDate == his; });
+    const QDate birthDate = patient.birthDate.isValid() ? patient.birthDate : DateOfDicomText(his);
+    if (!studies.empty() || birthDate != patient.birthDate)
+        PartRows(patient, studies, birthDate);
 }
 
-TImageKeys TCorrection::PartNamesakes(const TImageKeys& keys) const
+void TCorrection::PartNamesakes() const
 {
-    if (LevelOf(keys) != ImageLevel::Patient || !keys.birthDate || !keys.GetPatientID().trimmed().isEmpty())
-        return keys;
     const IConnection connection = GetConnection(database.file);
-    const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
-    TSqlQuery query(
-        connection, QStringLiteral("SELECT pat.id") + JoinedTables(ImageLevel::Patient) + filter.Where());
-    const std::vector<int> rows = ReadIds(filter.BindTo(query));
-    if (rows.empty()) // he may have got a date of birth, or an ID, and somebody else has his name now
-        RaiseChangedMeanwhile();
-    TImageKeys alone = keys;
-    for (const int id : rows) {
-        TDBPatient patient;
-        patient.LoadByID(id, connection);
-        PartNamesakes(patient);
-        alone.birthDate = LoadPatient(id, connection).birthDate;
-    }
-    return alone;
+    if (IsReadOnly(connection) || !HasTable(connection, "upgrade")
+        || TSqlQuery(connection, "SELECT id FROM upgrade WHERE step = 'namesakes'").ExecFirst())
+        return;
+    TSqlQuery patients(connection,
+        "SELECT pat.id FROM dicpat pat WHERE COALESCE(TRIM(pat.tag00100020), '') = '' "
+        "AND (SELECT COUNT(*) FROM dicstud stud WHERE stud.dicpatid = pat.id) > 1");
+    for (const int id : ReadIds(patients))
+        try {
+            PartNamesakes(LoadPatient(id, connection));
+        } catch (const ECorrectionStopped&) {
+            return; // the next start goes on
+        } catch (const Exception& error) {
+            LogWarning(QStringLiteral("Correction"), error.Message());
+        }
+    TSqlQuery(connection, "INSERT INTO upgrade (step) VALUES ('namesakes')").Exec();
 }
 
 void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
@@ -676,7 +614,7 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
         if (newPatient.id >= 0)
             LoadPatient(newPatient.id, connection); // may have been deleted meanwhile
         newStudy.patientDBID = newPatient.id < 0 ? newPatient.Save(connection) : newPatient.id;
-        NoteSorted(newStudy.Save(connection), connection);
+        newStudy.Save(connection);
         BeginToSave();
         transaction.Commit();
         patient = newPatient;

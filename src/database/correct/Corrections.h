@@ -45,15 +45,9 @@ struct TCorrection
     // Moves the study to the patient whom one of its images names, which was corrected elsewhere. Raises when
     // the study also has its patient's own examination (HasOwnExamination).
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
-    // Former versions have one row for all patients of one name without an ID. Studies whose images have
-    // another date of birth than the row get one of their own, and then also those that lack it. Nothing is
-    // done when only one study matters, and has the date of the row. No file changes. To be called before
-    // something is written of the patient. Answers how many studies stay though none of their images can be
-    // read, so that nobody knows whose they are.
-    int PartNamesakes(const TDBPatient& patient, std::optional<int> onlyStudy = {}) const;
-    // The same before something is done with all images of a patient whom the keys name. The answer names him
-    // afterwards, as his row may have got a date of birth. Other keys stay as they are.
-    TImageKeys PartNamesakes(const TImageKeys& keys) const;
+    // Former versions had one row for all patients of one name without an ID. Each gets his own, as the dates
+    // of birth in his images tell: once for each database, and without changing files.
+    void PartNamesakes() const;
     // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
@@ -64,6 +58,7 @@ private:
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget) const;
+    void PartNamesakes(const TDBPatient& patient) const;
     void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const;
     void EndIfStopped() const;
     void BeginToSave() const;

@@ -288,14 +288,10 @@ int TImageRows::FollowBirthDate(const ImagePlace& place) const
         return place.patient;
     const QDate birthDate = DateOfDicomText(imaged.birthDate);
     TSqlQuery row(m_connection,
-        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id), pat.tag00100030 FROM dicpat pat "
-        "WHERE pat.id = :id");
-    row.Bind("id", place.patient).ExecFirst();
-    if (!row.IsNull(1)) {
-        if (row.GetDateTime(1).date() != birthDate) // it was corrected, here or at the console
-            ForgetSortedOf(place.patient, m_connection);
+        "SELECT (SELECT COUNT(*) FROM dicstud WHERE dicpatid = pat.id) FROM dicpat pat "
+        "WHERE pat.id = :id AND pat.tag00100030 IS NULL");
+    if (!row.Bind("id", place.patient).ExecFirst())
         return place.patient;
-    }
     if (row.GetInt(0) == 1 && !FindNamesake(imaged.identity, birthDate, m_connection)) {
         TSqlQuery(m_connection, "UPDATE dicpat SET tag00100030 = :birthdate WHERE id = :id")
             .Bind("birthdate", birthDate)
@@ -318,10 +314,7 @@ std::pair<int, int> TImageRows::FindOrAddStudy() const
         return {FollowBirthDate({.patient = query.GetInt(0), .study = *study}), *study};
     }
     const int patient = FindOrAddPatient();
-    const int study = Add("dicstud", {{"dicpatid", patient}});
-    if (GetPatient().identity.id.trimmed().isEmpty())
-        NoteSorted(study, m_connection);
-    return {patient, study};
+    return {patient, Add("dicstud", {{"dicpatid", patient}})};
 }
 
 bool TImageRows::HasStem(const QString& stem) const

@@ -1,15 +1,7 @@
 #include "database/store/NamesakeRows.h"
 
-#include "database/connection/Schema.h"
 #include "database/connection/SqlFilter.h"
 #include "database/records/DBPatient.h"
-#include "database/records/DBStudy.h"
-
-namespace {
-
-constexpr const char* kNotes = "sortedstudy";
-
-}
 
 std::optional<int> FindNamesake(
     const PatientIdentity& patient, QDate birthDate, const IConnection& connection)
@@ -20,39 +12,6 @@ std::optional<int> FindNamesake(
     TSqlQuery query(connection, QStringLiteral("SELECT MIN(pat.id) FROM dicpat pat") + filter.Where());
     return filter.BindTo(query).ExecFirst() && !query.IsNull(0) ? std::optional(query.GetInt(0))
                                                                 : std::nullopt;
-}
-
-void NoteSorted(int studyDBID, const IConnection& connection)
-{
-    if (HasTable(connection, kNotes))
-        TSqlQuery(
-            connection, "UPDATE OR INSERT INTO sortedstudy (dicstudid) VALUES (:study) MATCHING (dicstudid)")
-            .Bind("study", studyDBID)
-            .Exec();
-}
-
-void ForgetSorted(int studyDBID, const IConnection& connection)
-{
-    if (HasTable(connection, kNotes))
-        TSqlQuery(connection, "DELETE FROM sortedstudy WHERE dicstudid = :study")
-            .Bind("study", studyDBID)
-            .Exec();
-}
-
-void ForgetSortedOf(int patientDBID, const IConnection& connection)
-{
-    for (const int study : FindStudyIds(patientDBID, connection))
-        ForgetSorted(study, connection);
-}
-
-std::vector<int> FindUnsortedStudies(int patientDBID, const IConnection& connection)
-{
-    std::vector<int> studies = FindStudyIds(patientDBID, connection);
-    if (!HasTable(connection, kNotes))
-        return studies;
-    TSqlQuery noted(connection, "SELECT id FROM sortedstudy WHERE dicstudid = :study");
-    std::erase_if(studies, [&](int study) { return noted.Bind("study", study).ExecFirst(); });
-    return studies;
 }
 
 void GiveStudy(int studyDBID, int patientDBID, const IConnection& connection)

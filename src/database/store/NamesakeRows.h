@@ -8,17 +8,9 @@
 #include <QDate>
 
 #include <optional>
-#include <vector>
 
 std::optional<int> FindNamesake(
     const PatientIdentity& patient, QDate birthDate, const IConnection& connection);
-
-// Former versions had one row for all of a name. Studies that are surely in their patient's row are noted.
-void NoteSorted(int studyDBID, const IConnection& connection);
-void ForgetSorted(int studyDBID, const IConnection& connection);
-void ForgetSortedOf(int patientDBID, const IConnection& connection);
-// The others. Without the table for it, all of them.
-std::vector<int> FindUnsortedStudies(int patientDBID, const IConnection& connection);
 
 // The study becomes that patient's, unless he has one of the same UID. Who is left without studies goes.
 void GiveStudy(int studyDBID, int patientDBID, const IConnection& connection);
