@@ -574,26 +574,29 @@ TEST_F(Correcting, WhoLentHisWorklistEntryKeepsHisOwnExamination)
 // Both examinations came here as the lender's, as one study. Another workstation has corrected the first one.
 TEST_F(Correcting, OnlyWhatWasCorrectedLeavesAStudyOfTwoExaminations)
 {
-    const auto image = [](const char* series, const char* instance, const char* studyTime) {
-        return TestImage{.patientName = "Jones",
+    const auto store = [this](const char* instance, const char* studyTime) {
+        return Store({.patientName = "Jones",
             .patientID = "1",
-            .series = series,
+            .series = "1", // the device makes it of the study UID
             .instance = instance,
-            .others = {{tag::StudyDate, "20270102"}, {tag::StudyTime, studyTime}},
-            .hasPixels = true};
+            .others = {{tag::PatientBirthDate, "19500101"}, {tag::StudyDate, "20270102"},
+                {tag::StudyTime, studyTime}},
+            .hasPixels = true});
     };
     QStringList corrected;
-    for (const char* instance : {"1.1", "1.2"}) {
-        const QString stored = Store(image("1", instance, "101500"));
+    for (const char* instance : {"1.1", "1.2", "1.3"}) {
+        const QString stored = store(instance, "101500");
         corrected << m_folder.filePath(instance);
-        WriteCorrected(stored, {{tag::PatientName, "Smith"}, {tag::PatientID, "2"}}, corrected.back());
+        WriteCorrected(stored,
+            {{tag::PatientName, "Smith"}, {tag::PatientID, "2"}, {tag::PatientBirthDate, "19600203"}},
+            corrected.back());
+        if (corrected.size() == 2)
+            store("1.9", "114000");
     }
-    Store(image("1", "1.9", "114000")); // the device makes it of the study UID
-    Store(image("2", "2.1", "114000"));
     TDicomObject arriving;
     arriving.LoadFromFile(corrected[0]);
     EXPECT_THROW(TCorrection().MoveStudy(StudyOf("1.2.3"), arriving.Data()), Exception);
-    TSqlQuery(GetConnection(), "UPDATE dicseries SET seriescomment = 'left' WHERE tag0020000E = '1'").Exec();
+    TSqlQuery(GetConnection(), "UPDATE dicseries SET seriescomment = 'left'").Exec();
     for (const auto& [path, content] : Pictures()) {
         QFile drawn(QFileInfo(path).path() + u'/'
             + CompanionFileName(QFileInfo(path).fileName(), Companion::Measurements));
@@ -612,18 +615,18 @@ TEST_F(Correcting, OnlyWhatWasCorrectedLeavesAStudyOfTwoExaminations)
         return images;
     };
     for (const QString& file : corrected) {
-        const auto store = m_store.OpenStore(m_file);
-        store->Store(file);
-        EXPECT_EQ(ValueIn(store->GetResult().storagePath, tag::PatientName), "Smith");
-        EXPECT_THROW(store->Store(file), EDBStoreSOPInstanceAlreadyExists);
+        const auto node = m_store.OpenStore(m_file);
+        node->Store(file);
+        EXPECT_EQ(ValueIn(node->GetResult().storagePath, tag::PatientName), "Smith");
+        EXPECT_THROW(node->Store(file), EDBStoreSOPInstanceAlreadyExists);
     }
     EXPECT_EQ(owners(),
-        QStringList({"Smith 101500 left 1.1", "Smith 101500 left 1.2", "Jones 114000 left 1.9",
-            "Jones 114000  2.1"}));
+        QStringList({"Smith 101500 left 1.1", "Smith 101500 left 1.2", "Smith 101500 left 1.3",
+            "Jones 114000 left 1.9"}));
     EXPECT_EQ(Pictures().size(), 4U);
     for (const auto& [path, content] : Pictures()) {
         const QString uid = ValueIn(path, tag::SOPInstanceUID);
-        EXPECT_EQ(ValueIn(path, tag::PatientName), uid.startsWith("1.") && uid != "1.9" ? "Smith" : "Jones");
+        EXPECT_EQ(ValueIn(path, tag::PatientName), uid == "1.9" ? "Jones" : "Smith");
         EXPECT_EQ(ReadAll(QFileInfo(path).path() + u'/'
                       + CompanionFileName(QFileInfo(path).fileName(), Companion::Measurements)),
             uid.toUtf8());

@@ -1484,6 +1484,7 @@ TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
         const QString file = MakeImage(1, number);
         TDicomObject image;
         image.LoadFromFile(file, {.loadPixelData = true});
+        image.Data().SetString(tag::PatientBirthDate, "19500101");
         image.Data().SetString(tag::StudyTime, time);
         image.Data().SetString(tag::SeriesInstanceUID, series);
         image.SaveToFile(file);
@@ -1494,7 +1495,9 @@ TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
     QStringList corrected;
     for (const QString& file : sent) {
         corrected << file + "now";
-        WriteCorrected(file, {{tag::PatientName, "Smith^Ann"}, {tag::PatientID, "8"}}, corrected.back());
+        WriteCorrected(file,
+            {{tag::PatientName, "Smith^Ann"}, {tag::PatientID, "8"}, {tag::PatientBirthDate, "19600203"}},
+            corrected.back());
     }
     Store(make(4, "1.4.0", "114000"));
     for (const QString& file : sent)

@@ -87,6 +87,8 @@ std::shared_ptr<IDataItem> CorrectUnsaved(IDataItem& item, const TDBPatient& pat
     return now;
 }
 
+constexpr qint64 kLongestPause = 20; // seconds
+
 // Of two examinations in one study, the images of one are corrected one by one, as they arrive. Whether the
 // image still waits for that, when another one of its series was corrected.
 bool IsStillToBeCorrected(IDataItem& item, IDataItem& corrected)
@@ -118,20 +120,24 @@ std::vector<CorrectedImage> FindCorrections(
     for (const auto& images : series | std::views::values) {
         std::vector<CorrectedImage> found;
         std::vector<std::shared_ptr<TInstance>> others;
+        QDateTime last;
         for (const auto& image : images) {
             if (stop.stop_requested())
                 return {};
             const auto file = FindRewritten(*image->GetDataItem());
-            if (auto now = file ? loader.CreateDataItem(*file) : nullptr)
+            if (auto now = file ? loader.CreateDataItem(*file) : nullptr) {
                 found.push_back({image, std::move(now)});
-            else
+                last = std::max(last, QFileInfo(*file).lastModified());
+            } else {
                 others.push_back(image);
+            }
         }
-        // A series stays on the screen as a whole.
-        const bool isWhole = found.empty() || std::ranges::none_of(others, [&](const auto& image) {
-            return IsStillToBeCorrected(*image->GetDataItem(), *found.front().now);
-        });
-        if (isWhole)
+        // A series stays on the screen as a whole, as long as its images go on coming.
+        const bool isComing = !found.empty() && last.secsTo(QDateTime::currentDateTime()) < kLongestPause
+            && std::ranges::any_of(others, [&](const auto& image) {
+                   return IsStillToBeCorrected(*image->GetDataItem(), *found.front().now);
+               });
+        if (!isComing)
             std::ranges::move(found, std::back_inserter(corrected));
     }
     if (corrected.empty())
@@ -143,8 +149,7 @@ std::vector<CorrectedImage> FindCorrections(
         return corrected;
     for (const auto& image : study.unsaved) {
         IDataItem& item = *image->GetDataItem();
-        const TDataset* own = DatasetOf(&item);
-        if (own && HaveSameBegin(*own, *data) == false) // it is of the former patient's own examination
+        if (const TDataset* own = DatasetOf(&item); own && IsOfOwnExamination(*data, *own))
             continue;
         if (auto now = CorrectUnsaved(item, PatientIn(first, *data), loader))
             corrected.push_back({image, std::move(now)});

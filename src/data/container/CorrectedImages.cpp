@@ -33,13 +33,22 @@ std::vector<std::shared_ptr<TInstance>> TakeOut(
 
 void Move(IDataContainer2& container, const std::shared_ptr<TSeries>& series, const TDicomIdfrs& target)
 {
-    // Later images may have come under the new name: they join those that the user sees.
-    if (const auto later = container.GetOrAddStudy(target)->Find(series->GetKey()))
-        for (const auto& image : TakeOut(*later, [](const auto&) { return true; }))
-            if (!series->ContainsKey(image->GetKey()))
-                series->Add(image);
+    const auto join = [](TSeries& images, TSeries& seen) {
+        for (const auto& image : TakeOut(images, [](const auto&) { return true; }))
+            if (!seen.ContainsKey(image->GetKey()))
+                seen.Add(image);
+    };
     const auto former = series->GetStudy();
-    const auto study = container.GetOrAddStudy(target);
+    // Others may have come under the new name, or were corrected earlier: all join those that the user sees.
+    const auto others = container.GetOrAddStudy(target)->Find(series->GetKey());
+    if (others && others->GetConnection() && !series->GetConnection()) {
+        join(*series, *others);
+        former->Remove(*series);
+        return;
+    }
+    if (others)
+        join(*others, *series);
+    const auto study = container.GetOrAddStudy(target); // it may have gone with them
     study->SetDateTime(former->GetDateTime());
     study->Add(series);
     former->Remove(*series);

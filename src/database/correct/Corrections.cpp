@@ -317,7 +317,8 @@ struct TCorrection::Task
     TSqlFilter images;
     AttributeValues changes; // for the files of these images
     Renamed renamed = Renamed::Nobody;
-    std::function<void(const IConnection&)> changeRows;
+    std::function<void(const IConnection&)> check = {}; // before anything changes: may raise
+    std::function<void(const IConnection&)> changeRows = {};
 
     // With the ids of their rows.
     StoredImages FindFiles(const ImageDatabase& database, const IConnection& connection) const
@@ -397,6 +398,8 @@ void TCorrection::Run(const Task& task) const
                 correct(path);
             if (!late.empty())
                 exchange.Flush();
+            if (task.check)
+                task.check(connection);
             BeginToSave();
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
             if (!task.changes.empty())
@@ -473,18 +476,22 @@ void TCorrection::MoveStudy(const TDBStudy& study, const TDBPatient& target) con
 
 void TCorrection::MoveStudy(const TDBStudy& study, const TDataset& image) const
 {
-    Move(study, PatientValuesIn(image), [&](const IConnection& connection) {
-        if (HasOwnExamination(study.id, image, database, connection)) // it has come meanwhile
-            RaiseChangedMeanwhile();
-        return TImageRows(connection, image).FindOrAddPatient();
-    });
+    Move(
+        study, PatientValuesIn(image),
+        [&](const IConnection& connection) { return TImageRows(connection, image).FindOrAddPatient(); },
+        [&](const IConnection& connection) {
+            if (HasOwnExamination(study.id, image, database, connection)) // it may have come meanwhile
+                RaiseChangedMeanwhile();
+        });
 }
 
 void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
-    const std::function<int(const IConnection&)>& findTarget) const
+    const std::function<int(const IConnection&)>& findTarget,
+    const std::function<void(const IConnection&)>& check) const
 {
     std::list<TStudyJoin> joins;
     Task task;
+    task.check = check;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
     task.changes = changes;
     task.renamed = Renamed::Study;

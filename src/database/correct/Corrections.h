@@ -57,7 +57,8 @@ private:
     void Run(const Task& task) const;
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
-        const std::function<int(const IConnection&)>& findTarget) const;
+        const std::function<int(const IConnection&)>& findTarget,
+        const std::function<void(const IConnection&)>& check = {}) const;
     void PartNamesakes(const TDBPatient& patient) const;
     void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const;
     void EndIfStopped() const;

@@ -6,6 +6,7 @@
 #include "database/store/ImageRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/texts/DisplayText.h"
 
 #include <array>
 #include <ranges>
@@ -208,7 +209,7 @@ Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, std::o
     return IsNotedOwner(study.id, given, connection) ? Correction::First : newer;
 }
 
-// Of examinations with one study UID, each began at another time.
+// Hands over an image of it.
 bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabase& database,
     const IConnection& connection, const std::function<void(const TDataset& own)>& use)
 {
@@ -216,15 +217,27 @@ bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabas
     study.LoadByID(studyDBID, connection);
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, connection);
+    if (!patient.birthDate.isValid()
+        || patient.birthDate == DateOfDicomText(image.GetString(tag::PatientBirthDate)))
+        return false; // no image needs to be read
+    const auto isOwn = [&](const TDataset& header) {
+        const bool isFound = IsOfOwnExamination(image, header);
+        if (isFound && use)
+            use(header);
+        return isFound;
+    };
     bool isFound = false;
-    if (!IsSamePerson(patient, image))
-        FindHeader(studyDBID, database, connection, [&](const TDataset& header) {
-            isFound = HaveSameBegin(header, image) == false;
-            if (isFound && use)
-                use(header);
-            return isFound;
-        });
-    return isFound;
+    FindHeader(
+        studyDBID, database, connection, [&](const TDataset& header) { return isFound = isOwn(header); });
+    if (isFound)
+        return true;
+    // A device that makes series UIDs of the study UID has both examinations in one series.
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("stud.id = %1"), studyDBID);
+    return std::ranges::any_of(FindImages(filter, database, connection), [&](const FoundImage& each) {
+        const auto header = ReadHeader(each);
+        return header && isOwn(header->Data());
+    });
 }
 
 }
@@ -308,8 +321,13 @@ bool LeaveToOwner(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection)
 {
     return FindOwnExamination(studyDBID, image, database, connection, [&](const TDataset& own) {
-        if (HasBeginOfRow(studyDBID, image, connection))
-            TImageRows(connection, own).UpdateStudy(studyDBID);
+        if (!HasBeginOfRow(studyDBID, image, connection))
+            return;
+        TDBStudy study;
+        study.LoadByID(studyDBID, connection);
+        study.studyDate = DateOfDicomText(own.GetString(tag::StudyDate));
+        study.studyTime = TimeOfDicomText(own.GetString(tag::StudyTime));
+        study.Save(connection);
     });
 }
 

@@ -343,26 +343,19 @@ int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) c
             {"fileext", number}, {"filesize", fileSize}});
 }
 
-void TImageRows::Update(const char* table, int id, const Values& values) const
-{
-    QStringList changes;
-    for (const auto& [name, value] : values)
-        changes << name + QStringLiteral(" = :") + name;
-    TSqlQuery update(m_connection,
-        QStringLiteral("UPDATE %1 SET %2 WHERE id = :id").arg(QLatin1String(table), changes.join(u',')));
-    for (const auto& [name, value] : values)
-        update.BindValue(name, value);
-    update.Bind("id", id).Exec();
-}
-
-// It is in the picture folder, whatever archive had the former one.
 void TImageRows::TakeFile(int id, qint64 size, Values values) const
 {
     std::ranges::move(AttributesFor("dicinstance"), std::back_inserter(values));
-    std::ranges::move(
-        Values{{"filesize", size}, {"archived", "F"}, {"archivestatus", 0}, {"archivejobid", QVariant()}},
-        std::back_inserter(values));
-    Update("dicinstance", id, values);
+    values.emplace_back("filesize", size);
+    // It is in the picture folder, whatever archive had the former one.
+    QStringList changes = {QStringLiteral("archived = 'F', archivestatus = 0, archivejobid = NULL")};
+    for (const auto& [name, value] : values)
+        changes << name + QStringLiteral(" = :") + name;
+    TSqlQuery update(
+        m_connection, QStringLiteral("UPDATE dicinstance SET %1 WHERE id = :id").arg(changes.join(u',')));
+    for (const auto& [name, value] : values)
+        update.BindValue(name, value);
+    update.Bind("id", id).Exec();
 }
 
 void TImageRows::MoveImage(int id, const ImagePlace& place, int number, qint64 fileSize) const
@@ -380,11 +373,6 @@ void TImageRows::MoveImage(int id, const ImagePlace& place, int number, qint64 f
         {{"dicpatid", place.patient}, {"dicstudid", place.study}, {"dicserid", place.series},
             {"fileext", number}});
     LeaveSeries(m_connection, former.GetInt(0), former.GetInt(1));
-}
-
-void TImageRows::UpdateStudy(int id) const
-{
-    Update("dicstud", id, AttributesFor("dicstud"));
 }
 
 void TImageRows::UpdateImage(int id, qint64 fileSize) const

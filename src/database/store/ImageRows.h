@@ -63,8 +63,6 @@ public:
     bool IsStudyAsInImage(int study) const;
     // Takes over the values of an image whose damaged file is replaced. The rows above it get what they lack.
     void UpdateImage(int id, qint64 fileSize) const;
-    // The study's row says what the image does.
-    void UpdateStudy(int id) const;
 
 private:
     TSqlFilter PatientFilter() const;
@@ -75,7 +73,6 @@ private:
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;
     Values AttributesFor(const char* table) const;
-    void Update(const char* table, int id, const Values& values) const;
     // The image's row gets a new file, and the other values given.
     void TakeFile(int id, qint64 size, Values values) const;
     void FillGaps(const char* table, int id) const;
