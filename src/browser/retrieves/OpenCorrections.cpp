@@ -87,7 +87,7 @@ std::shared_ptr<IDataItem> CorrectUnsaved(IDataItem& item, const TDBPatient& pat
     return now;
 }
 
-constexpr qint64 kLongestPause = 20; // seconds
+constexpr qint64 kLongestPause = 5; // seconds
 
 // Of two examinations in one study, the images of one are corrected one by one, as they arrive. Whether the
 // image still waits for that, when another one of its series was corrected.

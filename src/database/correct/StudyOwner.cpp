@@ -44,7 +44,7 @@ bool FindHeader(int study, const ImageDatabase& database, const IConnection& con
     // The last one of each series is found quickly. But it may have come under another name than the first.
     const std::vector<int> last = FindIds(connection,
         "SELECT (SELECT FIRST 1 id FROM dicinstance WHERE dicserid = ser.id ORDER BY dicserid DESC, fileext "
-        "DESC) FROM dicseries ser WHERE ser.dicstudid = :study",
+        "DESC) FROM dicseries ser WHERE ser.dicstudid = :study ORDER BY ser.id DESC",
         study);
     if (last.empty())
         return false;
