@@ -31,7 +31,7 @@ struct TDatabaseItem
 struct TImageKeys
 {
     std::optional<PatientIdentity> patient = {};
-    QString studyInstanceUID = {};
+    QString studyInstanceUID = {}; // several are a list like "\1.2\1.3\"
     QString seriesInstanceUID = {};
     QString sopInstanceUID = {};
     // Which one of several patients of that name without an ID: an invalid date is that of one who has none.
@@ -41,6 +41,7 @@ struct TImageKeys
     // For texts that are shown or written: empty without a patient.
     QString GetPatientID() const { return patient ? patient->id : QString(); }
     QString GetPatientName() const { return patient ? patient->name : QString(); }
+    bool HasStudyList() const { return studyInstanceUID.startsWith(u'\\'); }
 
     bool operator==(const TImageKeys&) const = default;
 };

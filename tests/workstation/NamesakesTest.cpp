@@ -51,17 +51,6 @@ protected:
         StoreSeries("2", "2.2", "");
     }
 
-    // As a former version left them.
-    void JoinRows()
-    {
-        for (const char* table : {"dicstud", "dicseries", "dicinstance"})
-            TSqlQuery(GetConnection(),
-                QStringLiteral("UPDATE %1 SET dicpatid = (SELECT MIN(id) FROM dicpat)").arg(table))
-                .Exec();
-        TSqlQuery(GetConnection(), "DELETE FROM dicpat WHERE id > (SELECT MIN(id) FROM dicpat)").Exec();
-        TSqlQuery(GetConnection(), "DELETE FROM upgrade").Exec();
-    }
-
     // "1: Smith^Rex 2015 (20150101)": each series with the patient of its row and the date in its file.
     QString Stored() const
     {
@@ -269,66 +258,6 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
             m_store.DeleteStudy({.studyInstanceUID = study}, false);
         ASSERT_EQ(Count("dicpat"), 0);
     }
-}
-
-// The first start parts them. Afterwards the user decides.
-TEST_F(NamesakesWithoutID, AreOneRowInAFormerVersion)
-{
-    const QString first = "1.1: Smith^Rex 2015 (20150101)";
-    const QString second = "2.1: Smith^Rex 2018 (20180101), 2.2: Smith^Rex 2018 ()";
-    const auto setDate = [](const char* date) {
-        TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100030 = :date")
-            .Bind("date", QDate::fromString(date, Qt::ISODate))
-            .Exec();
-    };
-    const struct
-    {
-        const char* name;
-        std::function<void()> change;
-        QString stored;
-    } kCases[] = {
-        {"two dates", [] {}, first + ", " + second},
-        {"the row has none", [&] { setDate(""); }, first + ", " + second},
-        {"one study has none", [this] { StoreSeries("3", "3.1", ""); },
-            first + ", " + second + ", 3.1: Smith^Rex  ()"},
-        {"one date, and a study without one",
-            [this] {
-                m_store.DeleteStudy({.studyInstanceUID = "2"}, false);
-                StoreSeries("3", "3.1", "");
-            },
-            first + ", 3.1: Smith^Rex 2015 ()"},
-        {"the user has corrected the date in the row alone",
-            [&] {
-                m_store.DeleteStudy({.studyInstanceUID = "1"}, false);
-                StoreSeries("3", "3.1", "20180101");
-                setDate("2017-01-01");
-            },
-            "2.1: Smith^Rex 2017 (20180101), 2.2: Smith^Rex 2017 (), 3.1: Smith^Rex 2017 (20180101)"},
-    };
-    for (const auto& [name, change, stored] : kCases) {
-        SCOPED_TRACE(name);
-        StoreBoth();
-        change();
-        JoinRows();
-        TCorrection().PartNamesakes();
-        EXPECT_EQ(Stored().toStdString(), stored.toStdString());
-        for (const char* study : {"1", "2", "3"})
-            m_store.DeleteStudy({.studyInstanceUID = study}, false);
-        ASSERT_EQ(Count("dicpat"), 0);
-    }
-
-    StoreBoth();
-    JoinRows();
-    const QString unseen =
-        ExpectedPath(FindImages(SelectByKeys({.studyInstanceUID = "1"}, ImageLevel::Study)).front().file);
-    ASSERT_TRUE(QFile::rename(unseen, unseen + "away"));
-    TCorrection().PartNamesakes();
-    ASSERT_TRUE(QFile::rename(unseen + "away", unseen));
-    EXPECT_EQ(Stored().toStdString(), (first + ", " + second).toStdString());
-    TCorrection{.files = ::StoredFiles::Leave}.MoveStudy(
-        FindStudy({.studyInstanceUID = "2"}), FindPatient({.studyInstanceUID = "1"}));
-    TCorrection().PartNamesakes();
-    EXPECT_EQ(Count("dicpat"), 1);
 }
 
 // "Edit patient" would give all of them one name.

@@ -87,8 +87,6 @@ std::shared_ptr<IDataItem> CorrectUnsaved(IDataItem& item, const TDBPatient& pat
     return now;
 }
 
-constexpr qint64 kLongestPause = 5; // seconds
-
 // Of two examinations in one study, the images of one are corrected one by one, as they arrive. Whether the
 // image still waits for that, when another one of its series was corrected.
 bool IsStillToBeCorrected(IDataItem& item, IDataItem& corrected)
@@ -102,14 +100,44 @@ bool IsStillToBeCorrected(IDataItem& item, IDataItem& corrected)
     return row && row->isSameImage;
 }
 
+using Instances = std::vector<std::shared_ptr<TInstance>>;
+
+// The corrected ones of a series. None as long as more go on coming: it stays on the screen as a whole.
+std::vector<CorrectedImage> FindCorrected(
+    const Instances& series, IDataLoader& loader, const std::stop_token& stop)
+{
+    constexpr qint64 kLongestPause = 5; // seconds
+    std::vector<CorrectedImage> corrected;
+    Instances others;
+    QDateTime last;
+    for (const auto& image : series) {
+        if (stop.stop_requested())
+            return {};
+        const auto file = FindRewritten(*image->GetDataItem());
+        if (auto now = file ? loader.CreateDataItem(*file) : nullptr) {
+            corrected.push_back({image, std::move(now)});
+            last = std::max(last, QFileInfo(*file).lastModified());
+        } else {
+            others.push_back(image);
+        }
+    }
+    const bool isComing = !corrected.empty() && last.secsTo(QDateTime::currentDateTime()) < kLongestPause
+        && std::ranges::any_of(others, [&](const auto& image) {
+               return IsStillToBeCorrected(*image->GetDataItem(), *corrected.front().now);
+           });
+    if (isComing)
+        corrected.clear();
+    return corrected;
+}
+
 std::vector<CorrectedImage> FindCorrections(
     const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
 {
-    std::map<int, std::vector<std::shared_ptr<TInstance>>> series;
+    std::map<int, Instances> series;
     for (const auto& image : study.stored)
         series[image->GetKeys().series].push_back(image);
     // Most studies weren't corrected: a look at each image would take too long.
-    const bool isCorrected = std::ranges::any_of(series | std::views::values, [](const auto& images) {
+    const bool isCorrected = std::ranges::any_of(series | std::views::values, [](const Instances& images) {
         return FindRewritten(*images.front()->GetDataItem()) || FindRewritten(*images.back()->GetDataItem());
     });
     if (!isCorrected)
@@ -117,29 +145,8 @@ std::vector<CorrectedImage> FindCorrections(
     // Waits for a correction that is under way.
     TFileExchange::UndoBeforeReading(DatabaseOf(*study.stored.front()->GetDataItem()).file);
     std::vector<CorrectedImage> corrected;
-    for (const auto& images : series | std::views::values) {
-        std::vector<CorrectedImage> found;
-        std::vector<std::shared_ptr<TInstance>> others;
-        QDateTime last;
-        for (const auto& image : images) {
-            if (stop.stop_requested())
-                return {};
-            const auto file = FindRewritten(*image->GetDataItem());
-            if (auto now = file ? loader.CreateDataItem(*file) : nullptr) {
-                found.push_back({image, std::move(now)});
-                last = std::max(last, QFileInfo(*file).lastModified());
-            } else {
-                others.push_back(image);
-            }
-        }
-        // A series stays on the screen as a whole, as long as its images go on coming.
-        const bool isComing = !found.empty() && last.secsTo(QDateTime::currentDateTime()) < kLongestPause
-            && std::ranges::any_of(others, [&](const auto& image) {
-                   return IsStillToBeCorrected(*image->GetDataItem(), *found.front().now);
-               });
-        if (!isComing)
-            std::ranges::move(found, std::back_inserter(corrected));
-    }
+    for (const Instances& images : series | std::views::values)
+        std::ranges::move(FindCorrected(images, loader, stop), std::back_inserter(corrected));
     if (corrected.empty())
         return corrected;
     IDataItem& first = *corrected.front().now;

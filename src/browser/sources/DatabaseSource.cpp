@@ -126,16 +126,6 @@ QString DescribeRows(const std::vector<MoveRequest>& rows)
     return lines.join(u'\n');
 }
 
-// What the row names: of a patient without an ID, each study that he had when the user chose him.
-std::vector<TImageKeys> PartsOf(const MoveRequest& row)
-{
-    const TImageKeys keys = ImageKeysOf(row.keys);
-    std::vector<TImageKeys> parts(row.studies ? row.studies->size() : 1, keys);
-    for (std::size_t i = 0; row.studies && i < parts.size(); ++i)
-        parts[i].studyInstanceUID = row.studies->at(i);
-    return parts;
-}
-
 using Instances = std::vector<std::shared_ptr<TInstance>>;
 
 NodeKeys NodeOf(const TImageKeys& keys)
@@ -214,9 +204,10 @@ bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& st
         return ImagedPatient{
             keys.patient.value_or(PatientIdentity()), DateToDicomDate(keys.birthDate.value_or(QDate()))};
     };
+    const bool isPatient = deleted.studyInstanceUID.isEmpty() || deleted.HasStudyList();
     return TRetrieves::Instance().StopRows([&](const TImageKeys& retrieved) {
         if (retrieved.studyInstanceUID.isEmpty())
-            return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID()
+            return isPatient && retrieved.GetPatientID() == deleted.GetPatientID()
                 && (!deleted.GetPatientID().isEmpty()
                     || IsSamePatient(patientOf(retrieved), patientOf(deleted)));
         return studies.contains(retrieved.studyInstanceUID)
@@ -239,11 +230,9 @@ void WaitForLastArrivals()
     }
 }
 
-void HandOver(const std::vector<TImageKeys>& parts, const TImageCallback& onImage,
+void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
     const std::function<void(const MoveCounts&)>& notify, const std::stop_token& stop)
 {
-    if (parts.empty()) // he has got a date of birth or an ID since he was listed
-        throw ESourceChanged(Text(text::ChangedMeanwhile));
     MoveCounts counts;
     const auto pass = [&](const QString& fileName, const QString& sopClassUID, const QString& sopInstanceUID,
                           const QString& transferSyntaxUID) {
@@ -254,21 +243,19 @@ void HandOver(const std::vector<TImageKeys>& parts, const TImageCallback& onImag
         notify(counts);
     };
     try {
-        for (const TImageKeys& keys : parts)
-            GetDataBase()->ForEachImage(keys, pass);
+        GetDataBase()->ForEachImage(keys, pass);
     } catch (const EMediaRequestAbortException& error) {
         throw EMoveCancelled(error.Message());
     }
+    if (counts.completed == 0
+        && keys.HasStudyList()) // he has got a date of birth or an ID since he was listed
+        throw ESourceChanged(Text(text::ChangedMeanwhile));
 }
 
-DeleteResult DeleteRow(const MoveRequest& row)
+DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
 {
-    const TImageKeys keys = ImageKeysOf(row.keys);
-    std::vector<TImageKeys> parts = PartsOf(row);
     const auto container = FindService<IDataContainer2>();
-    std::vector<FoundImage> stored;
-    for (const TImageKeys& part : parts)
-        std::ranges::move(FindImages(SelectByKeys(part, LevelOf(part))), std::back_inserter(stored));
+    const std::vector<FoundImage> stored = FindImages(SelectByKeys(keys, LevelOf(keys)));
     const auto findLoaded = [&] { return container ? FindLoaded(*container, stored) : Instances(); };
     if (std::ranges::any_of(findLoaded(), [](const auto& image) { return IsDisplayed(*image); })
         && !AskOkCancel(Text(text::DeleteDisplayedImages)))
@@ -281,11 +268,7 @@ DeleteResult DeleteRow(const MoveRequest& row)
     TBusyThread().Run([&] {
         if (isArriving)
             WaitForLastArrivals();
-        if (isArriving && !parts.empty()) // half a study may have come since
-            parts = {keys};
-        const bool areStudies = LevelOf(keys) == ImageLevel::Patient && parts != std::vector{keys};
-        for (const TImageKeys& part : parts)
-            count += DeleteStored(areStudies ? RowLevel::Study : LevelOfRow(row.viewKind, row.depth), part);
+        count = DeleteStored(keys.HasStudyList() ? RowLevel::Study : level, keys);
     });
     if (count <= 0)
         return DeleteResult::Refused;
@@ -342,7 +325,7 @@ void TDicomDBSource::Move(
         throw EMoveCancelled(QStringLiteral("Another database is on display."));
     const TImageKeys keys = ImageKeysOf(request.keys);
     if (request.target == MoveTarget::Callback)
-        return HandOver(PartsOf(request), request.onImage, notify, stop);
+        return HandOver(keys, request.onImage, notify, stop);
 
     const auto tree = std::make_shared<TStudyTree>();
     MoveCounts counts;
@@ -390,9 +373,10 @@ void TDicomDBSource::Settle(std::vector<MoveRequest>& rows) const
         const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
         TSqlQuery query(GetConnection(m_database),
             QStringLiteral("SELECT stud.tag0020000D") + JoinedTables(ImageLevel::Study) + filter.Where());
-        row.studies.emplace();
+        QString studies = QStringLiteral("\\");
         for (filter.BindTo(query).Exec(); query.Next();)
-            *row.studies << query.GetText(0);
+            studies += query.GetText(0) + u'\\';
+        row.keys.push_back({tag::StudyInstanceUID, VR::UI, studies});
     }
 }
 
@@ -402,7 +386,8 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vecto
     try {
         isAgreed = rowsToAskFor.empty() || GUIConfig().SuppressDeleteConfimDialog
             || ConfirmDeletion(DescribeRows(rowsToAskFor));
-        return isAgreed ? DeleteRow(request) : DeleteResult::Cancelled;
+        return isAgreed ? DeleteRow(LevelOfRow(request.viewKind, request.depth), ImageKeysOf(request.keys))
+                        : DeleteResult::Cancelled;
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);
         return isAgreed ? DeleteResult::Refused : DeleteResult::Cancelled;

@@ -73,9 +73,6 @@ struct MoveRequest
     MoveTarget target = MoveTarget::Viewer;
     std::shared_ptr<IViewerWish> wish = {}; // for the viewer: the same for all rows of a retrieve
     TImageCallback onImage = {};
-    // Of a patient without an ID, the studies that he had when the user chose him: the next unknown patient
-    // has the same name.
-    std::optional<QStringList> studies = {};
 };
 
 enum class DeleteResult
@@ -124,7 +121,8 @@ public:
     virtual void Move(const MoveRequest& request, const std::function<void(const MoveCounts&)>& notify,
         std::stop_token stop) = 0;
 
-    // Main thread, before rows are deleted or handed over: what comes from now on isn't meant.
+    // Main thread, before rows are deleted or handed over. Of a patient without an ID only his present
+    // studies are meant then: the next unknown one has the same name.
     virtual void Settle(std::vector<MoveRequest>& /*rows*/) const { }
     // Main thread, once for each selected row. With the first come all of them, and the user is asked about
     // them. The others have none.

@@ -392,7 +392,6 @@ const std::vector<SchemaTable>& ImageDatabaseSchema()
             {"patientid", Text, 64},
             {"patientname", Text, 255},
         }},
-        {"upgrade", {{"step", Text, 32}}}, // what was done once with the rows of a former version
         {"storelock", {}}, // empty: who stores or deletes images reserves it
     };
     // clang-format on

@@ -244,15 +244,6 @@ void HoldMails(const IConnection& connection, const TDBStudy& study, const TDBPa
         .Exec();
 }
 
-std::vector<int> ReadIds(TSqlQuery& query)
-{
-    std::vector<int> ids;
-    for (query.Exec(); query.Next();)
-        ids.push_back(query.GetInt(0));
-    std::ranges::sort(ids);
-    return ids;
-}
-
 // The file of an image that belongs to the store, empty when it isn't there. Nothing for images in the user's
 // own folders and on discs, which are left alone.
 std::optional<QString> FindStoredFile(const FoundImage& image)
@@ -265,9 +256,10 @@ std::optional<QString> FindStoredFile(const FoundImage& image)
     return QString();
 }
 
-// The study becomes the target's. A patient who is left without studies goes. Answers the study's row, which
-// is another one where he had a part of it.
-int MoveRows(const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
+// The study becomes the target's, and is joined with a part of it that he has. A patient who is left without
+// studies goes.
+void MoveRows(
+    const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, const IConnection& connection)
 {
     TSqlFilter images;
     images.Add(QStringLiteral("stud.id = %1"), study.id);
@@ -288,10 +280,9 @@ int MoveRows(const TDBStudy& study, const TDBPatient& target, TStudyJoin& join, 
         RemovePatientWithoutStudies(study.patientDBID, connection);
         if (former != target.GetIdentity())
             NoteFormerName(part.GetInt(0), former, connection);
-        return part.GetInt(0);
+        return;
     }
     GiveStudy(study.id, target.id, connection);
-    return study.id;
 }
 
 bool IsStillHis(const TDBStudy& study, const IConnection& connection)
@@ -299,6 +290,7 @@ bool IsStillHis(const TDBStudy& study, const IConnection& connection)
     TSqlQuery found(connection, "SELECT dicpatid FROM dicstud WHERE id = :id");
     return found.Bind("id", study.id).ExecFirst() && found.GetInt(0) == study.patientDBID;
 }
+
 }
 
 TDBPatient LoadPatient(int id, const IConnection& connection)
@@ -333,14 +325,6 @@ struct TCorrection::Task
         }
         return files;
     }
-};
-
-// A study by one of its images, which is missing where none was read.
-struct TCorrection::Sample
-{
-    TDBStudy study;
-    std::unique_ptr<TDicomObject> image;
-    ImagedPatient patient;
 };
 
 void TCorrection::EndIfStopped() const
@@ -520,97 +504,6 @@ void TCorrection::Run(const Task& task, std::list<TStudyJoin>& joins) const
         throw;
     }
     std::ranges::for_each(joins, &TStudyJoin::End);
-}
-
-// In one transaction, since there may be hundreds.
-void TCorrection::PartRows(
-    const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const
-{
-    std::list<TStudyJoin> joins; // one for each study that gets another patient
-    Task task;
-    task.changeRows = [&](const IConnection& connection) {
-        joins.clear();
-        TDBPatient now = LoadPatient(patient.id, connection);
-        if (now.GetIdentity() != patient.GetIdentity() || now.birthDate != patient.birthDate)
-            RaiseChangedMeanwhile();
-        if (now.birthDate != birthDate) { // first, else the others would get this row, as it has no date
-            now.birthDate = birthDate;
-            now.Save(connection);
-        }
-        for (const auto& [study, image, imaged] : studies) {
-            if (!IsStillHis(study, connection))
-                continue; // another workstation was quicker
-            const int owner = TImageRows(connection, image->Data()).FindOrAddPatient();
-            if (owner != study.patientDBID)
-                MoveRows(study, LoadPatient(owner, connection), joins.emplace_back(database), connection);
-        }
-    };
-    Run(task, joins);
-    TellImagesChanged();
-}
-
-void TCorrection::PartNamesakes(const TDBPatient& patient) const
-{
-    const IConnection connection = GetConnection(database.file);
-    std::vector<Sample> studies;
-    for (const auto& [id, series] : FindSamples(patient.id, database, connection)) {
-        Sample& sample = studies.emplace_back(TDBStudy(patient.id));
-        sample.study.id = id;
-        sample.study.studyInstanceUID = series.front().record.studyInstanceUID;
-        for (std::size_t i = 0; i < series.size() && sample.patient.birthDate.isEmpty(); ++i) {
-            EndIfStopped();
-            if (auto header = ReadHeader(series[i])) {
-                sample.patient = TImageRows(connection, header->Data()).GetPatient();
-                sample.image = std::move(header);
-            }
-        }
-    }
-    const bool areAllRead = std::erase_if(studies, [](const Sample& study) { return !study.image; }) == 0;
-    std::erase_if(studies, [&](const Sample& study) { // of these only the row was corrected, not the file
-        return !IsSamePatient({patient.GetIdentity(), {}}, {study.patient.identity, {}});
-    });
-    QStringList dates;
-    for (const Sample& study : studies)
-        dates << study.patient.birthDate;
-    const bool hasUndated = dates.removeAll(QString()) > 0;
-    dates.removeDuplicates();
-    if (dates.isEmpty())
-        return;
-
-    // Whose row it is: that of the date that it has, unless only the row was corrected. Without one it is
-    // that of studies without a date, if there are any beside two patients.
-    QString his = DateToDicomDate(patient.birthDate);
-    const bool isToldByImages = his.isEmpty() ? (dates.size() == 1 || !hasUndated)
-            && !FindNamesake(patient.GetIdentity(), DateOfDicomText(dates.front()), connection)
-                                              : areAllRead && !dates.contains(his);
-    if (isToldByImages)
-        his = dates.front();
-    // Only two dates are two patients. Then nobody knows whose those without a date are.
-    const bool isAlone = dates == QStringList(his);
-    std::erase_if(studies, [&](const Sample& study) { return isAlone || study.patient.birthDate == his; });
-    const QDate birthDate = patient.birthDate.isValid() ? patient.birthDate : DateOfDicomText(his);
-    if (!studies.empty() || birthDate != patient.birthDate)
-        PartRows(patient, studies, birthDate);
-}
-
-void TCorrection::PartNamesakes() const
-{
-    const IConnection connection = GetConnection(database.file);
-    if (IsReadOnly(connection) || !HasTable(connection, "upgrade")
-        || TSqlQuery(connection, "SELECT id FROM upgrade WHERE step = 'namesakes'").ExecFirst())
-        return;
-    TSqlQuery patients(connection,
-        "SELECT pat.id FROM dicpat pat WHERE COALESCE(TRIM(pat.tag00100020), '') = '' "
-        "AND (SELECT COUNT(*) FROM dicstud stud WHERE stud.dicpatid = pat.id) > 1");
-    for (const int id : ReadIds(patients))
-        try {
-            PartNamesakes(LoadPatient(id, connection));
-        } catch (const ECorrectionStopped&) {
-            return; // the next start goes on
-        } catch (const Exception& error) {
-            LogWarning(QStringLiteral("Correction"), error.Message());
-        }
-    TSqlQuery(connection, "INSERT INTO upgrade (step) VALUES ('namesakes')").Exec();
 }
 
 void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const

@@ -45,22 +45,16 @@ struct TCorrection
     // Moves the study to the patient whom one of its images names, which was corrected elsewhere. Raises when
     // the study also has its patient's own examination (HasOwnExamination).
     void MoveStudy(const TDBStudy& study, const TDataset& image) const;
-    // Former versions had one row for all patients of one name without an ID. Each gets his own, as the dates
-    // of birth in his images tell: once for each database, and without changing files.
-    void PartNamesakes() const;
     // Adds a study to a patient, who may be new, too. Both records get their ids.
     void AddStudy(TDBPatient& patient, TDBStudy& study) const;
 
 private:
     struct Task;
-    struct Sample;
     void Run(const Task& task) const;
     void Run(const Task& task, std::list<TStudyJoin>& joins) const;
     void Move(const TDBStudy& study, const AttributeValues& changes,
         const std::function<int(const IConnection&)>& findTarget,
         const std::function<void(const IConnection&)>& check = {}) const;
-    void PartNamesakes(const TDBPatient& patient) const;
-    void PartRows(const TDBPatient& patient, const std::vector<Sample>& studies, QDate birthDate) const;
     void EndIfStopped() const;
     void BeginToSave() const;
 };

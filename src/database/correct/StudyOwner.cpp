@@ -24,6 +24,18 @@ std::vector<int> FindIds(const IConnection& connection, const char* statement, i
     return ids;
 }
 
+// Nothing when it can't be read, or is only on a disc.
+std::unique_ptr<TDicomObject> ReadHeader(const FoundImage& image)
+{
+    try {
+        auto header = std::make_unique<TDicomObject>();
+        header->LoadFromFile(GetPaths().FindFullPath(image.file, false)->GetFullImagePath());
+        return header;
+    } catch (const Exception&) {
+        return nullptr;
+    }
+}
+
 std::unique_ptr<TDicomObject> ReadHeader(
     int image, const ImageDatabase& database, const IConnection& connection)
 {
@@ -339,40 +351,6 @@ std::unique_ptr<TDicomObject> ReadSample(
         ":study) ORDER BY dicserid DESC, fileext DESC",
         studyDBID);
     return sample.empty() ? nullptr : ReadHeader(sample.front(), database, connection);
-}
-
-std::map<int, std::vector<FoundImage>> FindSamples(
-    int patientDBID, const ImageDatabase& database, const IConnection& connection)
-{
-    TSqlQuery query(connection,
-        "SELECT (SELECT FIRST 1 id FROM dicinstance WHERE dicserid = ser.id ORDER BY dicserid DESC, fileext "
-        "DESC) FROM dicstud stud JOIN dicseries ser ON ser.dicstudid = stud.id WHERE stud.dicpatid = :patient");
-    query.Bind("patient", patientDBID).Exec();
-    QStringList ids;
-    while (query.Next())
-        if (!query.IsNull(0))
-            ids << QString::number(query.GetInt(0));
-
-    constexpr qsizetype kMostAtOnce = 1000; // the database takes no longer lists
-    std::map<int, std::vector<FoundImage>> samples;
-    for (qsizetype first = 0; first < ids.size(); first += kMostAtOnce) {
-        TSqlFilter filter;
-        filter.Add(QStringLiteral("inst.id IN (%1)").arg(ids.mid(first, kMostAtOnce).join(u',')));
-        for (FoundImage& image : FindImages(filter, database, connection))
-            samples[image.record.studyDBID].push_back(std::move(image));
-    }
-    return samples;
-}
-
-std::unique_ptr<TDicomObject> ReadHeader(const FoundImage& image)
-{
-    try {
-        auto header = std::make_unique<TDicomObject>();
-        header->LoadFromFile(GetPaths().FindFullPath(image.file, false)->GetFullImagePath());
-        return header;
-    } catch (const Exception&) {
-        return nullptr;
-    }
 }
 
 AttributeValues FindMissingCorrections(

@@ -42,12 +42,6 @@ bool LeaveToOwner(
 std::unique_ptr<TDicomObject> ReadSample(
     int studyDBID, const ImageDatabase& database, const IConnection& connection);
 
-// One image of each series of the patient, by the rows of his studies. Those without images aren't there.
-std::map<int, std::vector<FoundImage>> FindSamples(
-    int patientDBID, const ImageDatabase& database, const IConnection& connection);
-// Nothing when it can't be read, or is only on a disc.
-std::unique_ptr<TDicomObject> ReadHeader(const FoundImage& image);
-
 // What an arriving image of the study lacks of corrections that were made here.
 AttributeValues FindMissingCorrections(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);

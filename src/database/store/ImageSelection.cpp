@@ -33,7 +33,12 @@ TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
         return filter;
     }
     for (int i = 1; i <= deepest; ++i)
-        if (!uids[i].isEmpty())
+        if (i == 1 && keys.HasStudyList())
+            filter.Add(
+                QStringLiteral(
+                    "POSITION('\\' || stud.tag0020000D || '\\' IN CAST(%1 AS BLOB SUB_TYPE TEXT)) > 0"),
+                uids[i]);
+        else if (!uids[i].isEmpty())
             filter.Add(QLatin1String(columns[i]) + QStringLiteral(" = %1"), uids[i]);
     if (keys.patient)
         AddPatient(filter, *keys.patient);

@@ -3,7 +3,6 @@
 #include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
-#include "database/correct/Corrections.h"
 #include "database/correct/FileExchange.h"
 #include "database/records/CriticalImages.h"
 #include "database/store/DBStore.h"
@@ -119,8 +118,6 @@ void TImageStore::Initialize()
             for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
                 MarkArchive(archive, false);
             RemoveDeletedFiles(database, stop);
-            if (!IsPictureFolderMissing(database.pictures) && !IsArchiveMissing())
-                TCorrection{.database = database, .stop = stop}.PartNamesakes();
         } catch (const std::exception& error) {
             LogWarning(QStringLiteral("Database"), QString::fromUtf8(error.what()));
         }
