@@ -4,7 +4,6 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlFilter.h"
 #include "database/correct/Corrections.h"
-#include "foundation/services/Log.h"
 #include "frame/config/exchange/ScanConfig.h"
 
 namespace {

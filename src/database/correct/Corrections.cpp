@@ -2,7 +2,6 @@
 
 #include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
-#include "database/connection/Schema.h"
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"
 #include "database/correct/StudyJoin.h"
@@ -13,13 +12,10 @@
 #include "database/store/SendJobs.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoreChanges.h"
-#include "foundation/dicom/DicomDateTime.h"
-#include "foundation/dicom/DicomObject.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
-#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 
 #include <QFileInfo>

@@ -229,8 +229,8 @@ bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabas
     study.LoadByID(studyDBID, connection);
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, connection);
-    if (!patient.birthDate.isValid()
-        || patient.birthDate == DateOfDicomText(image.GetString(tag::PatientBirthDate)))
+    const QDate birthDate = DateOfDicomText(image.GetString(tag::PatientBirthDate));
+    if (!birthDate.isValid() || !patient.birthDate.isValid() || birthDate == patient.birthDate)
         return false; // no image needs to be read
     const auto isOwn = [&](const TDataset& header) {
         const bool isFound = IsOfOwnExamination(image, header);
