@@ -31,17 +31,18 @@ struct TDatabaseItem
 struct TImageKeys
 {
     std::optional<PatientIdentity> patient = {};
-    QString studyInstanceUID = {}; // several are a list like "\1.2\1.3\"
+    QString studyInstanceUID = {};
     QString seriesInstanceUID = {};
     QString sopInstanceUID = {};
     // Which one of several patients of that name without an ID: an invalid date is that of one who has none.
     // Only asked for a whole patient, since a study tells it by itself; without one it is all of them.
     std::optional<QDate> birthDate = {};
+    // Of a whole patient only studies up to this row: the next unknown one has the same name.
+    std::optional<int> lastStudy = {};
 
     // For texts that are shown or written: empty without a patient.
     QString GetPatientID() const { return patient ? patient->id : QString(); }
     QString GetPatientName() const { return patient ? patient->name : QString(); }
-    bool HasStudyList() const { return studyInstanceUID.startsWith(u'\\'); }
 
     bool operator==(const TImageKeys&) const = default;
 };

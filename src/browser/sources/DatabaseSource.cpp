@@ -83,6 +83,23 @@ QString DescribeSeries(const TImageRecord& image)
     return Text(text::SeriesWithNumber).arg(image.seriesNumber);
 }
 
+TImageKeys KeysOf(const MoveRequest& row)
+{
+    TImageKeys keys = ImageKeysOf(row.keys);
+    keys.lastStudy = row.lastStudy;
+    return keys;
+}
+
+// The row of the patient's last study. 0 when he has none: he may have got a date of birth or an ID since he
+// was listed.
+int FindLastStudy(const TImageKeys& patient)
+{
+    const TSqlFilter filter = SelectByKeys(patient, LevelOf(patient));
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT MAX(stud.id)") + JoinedTables(ImageLevel::Study) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : 0;
+}
+
 // Tells the user what is deleted with the row: which study, which part of it and how many images.
 QStringList DescribeRow(RowLevel level, const TImageKeys& keys)
 {
@@ -111,7 +128,7 @@ QString DescribeRows(const std::vector<MoveRequest>& rows)
     const bool isOne = rows.size() == 1;
     QStringList lines;
     for (const MoveRequest& row : std::span(rows).first(std::min(rows.size(), kMostNamed))) {
-        const TImageKeys keys = ImageKeysOf(row.keys);
+        const TImageKeys keys = KeysOf(row);
         QString line = PatientToDisplayText(keys.patient.value_or(PatientIdentity()));
         try {
             line += (isOne ? QStringLiteral("\n") : QStringLiteral(": "))
@@ -204,10 +221,9 @@ bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& st
         return ImagedPatient{
             keys.patient.value_or(PatientIdentity()), DateToDicomDate(keys.birthDate.value_or(QDate()))};
     };
-    const bool isPatient = deleted.studyInstanceUID.isEmpty() || deleted.HasStudyList();
     return TRetrieves::Instance().StopRows([&](const TImageKeys& retrieved) {
         if (retrieved.studyInstanceUID.isEmpty())
-            return isPatient && retrieved.GetPatientID() == deleted.GetPatientID()
+            return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID()
                 && (!deleted.GetPatientID().isEmpty()
                     || IsSamePatient(patientOf(retrieved), patientOf(deleted)));
         return studies.contains(retrieved.studyInstanceUID)
@@ -247,8 +263,7 @@ void HandOver(const TImageKeys& keys, const TImageCallback& onImage,
     } catch (const EMediaRequestAbortException& error) {
         throw EMoveCancelled(error.Message());
     }
-    if (counts.completed == 0
-        && keys.HasStudyList()) // he has got a date of birth or an ID since he was listed
+    if (counts.completed == 0 && keys.lastStudy && FindLastStudy(keys) == 0)
         throw ESourceChanged(Text(text::ChangedMeanwhile));
 }
 
@@ -268,7 +283,7 @@ DeleteResult DeleteRow(RowLevel level, const TImageKeys& keys)
     TBusyThread().Run([&] {
         if (isArriving)
             WaitForLastArrivals();
-        count = DeleteStored(keys.HasStudyList() ? RowLevel::Study : level, keys);
+        count = DeleteStored(keys.lastStudy ? RowLevel::Study : level, keys);
     });
     if (count <= 0)
         return DeleteResult::Refused;
@@ -323,7 +338,7 @@ void TDicomDBSource::Move(
     // The user may change to another one while rows of this one still wait for their turn.
     if (GetApplication()->GetDatabaseFile() != m_database)
         throw EMoveCancelled(QStringLiteral("Another database is on display."));
-    const TImageKeys keys = ImageKeysOf(request.keys);
+    const TImageKeys keys = KeysOf(request);
     if (request.target == MoveTarget::Callback)
         return HandOver(keys, request.onImage, notify, stop);
 
@@ -370,13 +385,7 @@ void TDicomDBSource::Settle(std::vector<MoveRequest>& rows) const
         const TImageKeys keys = ImageKeysOf(row.keys);
         if (LevelOf(keys) != ImageLevel::Patient || !keys.GetPatientID().trimmed().isEmpty())
             continue;
-        const TSqlFilter filter = SelectByKeys(keys, ImageLevel::Patient);
-        TSqlQuery query(GetConnection(m_database),
-            QStringLiteral("SELECT stud.tag0020000D") + JoinedTables(ImageLevel::Study) + filter.Where());
-        QString studies = QStringLiteral("\\");
-        for (filter.BindTo(query).Exec(); query.Next();)
-            studies += query.GetText(0) + u'\\';
-        row.keys.push_back({tag::StudyInstanceUID, VR::UI, studies});
+        row.lastStudy = FindLastStudy(keys);
     }
 }
 
@@ -386,7 +395,7 @@ DeleteResult TDicomDBSource::Delete(const MoveRequest& request, const std::vecto
     try {
         isAgreed = rowsToAskFor.empty() || GUIConfig().SuppressDeleteConfimDialog
             || ConfirmDeletion(DescribeRows(rowsToAskFor));
-        return isAgreed ? DeleteRow(LevelOfRow(request.viewKind, request.depth), ImageKeysOf(request.keys))
+        return isAgreed ? DeleteRow(LevelOfRow(request.viewKind, request.depth), KeysOf(request))
                         : DeleteResult::Cancelled;
     } catch (const Exception& error) {
         ShowMessage(error.Message(), MessageKind::Error);

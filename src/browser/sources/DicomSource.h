@@ -73,6 +73,7 @@ struct MoveRequest
     MoveTarget target = MoveTarget::Viewer;
     std::shared_ptr<IViewerWish> wish = {}; // for the viewer: the same for all rows of a retrieve
     TImageCallback onImage = {};
+    std::optional<int> lastStudy = {}; // TImageKeys::lastStudy
 };
 
 enum class DeleteResult
@@ -122,7 +123,7 @@ public:
         std::stop_token stop) = 0;
 
     // Main thread, before rows are deleted or handed over. Of a patient without an ID only his present
-    // studies are meant then: the next unknown one has the same name.
+    // studies are meant then.
     virtual void Settle(std::vector<MoveRequest>& /*rows*/) const { }
     // Main thread, once for each selected row. With the first come all of them, and the user is asked about
     // them. The others have none.

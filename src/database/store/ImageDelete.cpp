@@ -84,7 +84,7 @@ void AddToLog(const IConnection& connection, const TImageKeys& keys, const TSqlF
     ImageLevel level, int instances, bool manually)
 {
     // Name and ID as they stand in the database, and the study where there is one.
-    const bool withStudy = level != ImageLevel::Patient && !keys.HasStudyList();
+    const bool withStudy = level != ImageLevel::Patient && !keys.lastStudy;
     TSqlQuery found(connection,
         QStringLiteral("SELECT FIRST 1 pat.tag00100010, pat.tag00100020")
             + (withStudy ? QStringLiteral(", stud.tag00081030, stud.tag00080020, stud.tag0020000D")

@@ -17,7 +17,8 @@ ImageLevel LevelOf(const TImageKeys& keys)
         return ImageLevel::Image;
     if (!keys.seriesInstanceUID.trimmed().isEmpty())
         return ImageLevel::Series;
-    return keys.studyInstanceUID.trimmed().isEmpty() ? ImageLevel::Patient : ImageLevel::Study;
+    return keys.studyInstanceUID.trimmed().isEmpty() && !keys.lastStudy ? ImageLevel::Patient
+                                                                        : ImageLevel::Study;
 }
 
 TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
@@ -28,22 +29,20 @@ TSqlFilter SelectByKeys(const TImageKeys& keys, ImageLevel level)
 
     TSqlFilter filter;
     const int deepest = static_cast<int>(level);
-    if (level == ImageLevel::Patient ? !keys.patient : uids[deepest].isEmpty()) {
+    const bool isWhole = level == ImageLevel::Patient || (level == ImageLevel::Study && keys.lastStudy);
+    if (isWhole ? !keys.patient : uids[deepest].isEmpty()) {
         filter.Add(QStringLiteral("1 = 0"));
         return filter;
     }
     for (int i = 1; i <= deepest; ++i)
-        if (i == 1 && keys.HasStudyList())
-            filter.Add(
-                QStringLiteral(
-                    "POSITION('\\' || stud.tag0020000D || '\\' IN CAST(%1 AS BLOB SUB_TYPE TEXT)) > 0"),
-                uids[i]);
-        else if (!uids[i].isEmpty())
+        if (!uids[i].isEmpty())
             filter.Add(QLatin1String(columns[i]) + QStringLiteral(" = %1"), uids[i]);
     if (keys.patient)
         AddPatient(filter, *keys.patient);
-    if (level == ImageLevel::Patient && keys.birthDate && keys.patient->id.trimmed().isEmpty())
+    if (isWhole && keys.birthDate && keys.patient->id.trimmed().isEmpty())
         AddDateOfBirth(filter, *keys.birthDate);
+    if (isWhole && keys.lastStudy)
+        filter.Add(QStringLiteral("stud.id <= %1"), *keys.lastStudy);
     return filter;
 }
 
