@@ -7,6 +7,7 @@
 #include "database/correct/Corrections.h"
 #include "database/correct/FileExchange.h"
 #include "database/correct/HeaderCorrection.h"
+#include "database/correct/StudyOwner.h"
 #include "database/store/ImageRows.h"
 #include "database/store/ShownImage.h"
 #include "database/store/StoreChanges.h"
@@ -100,17 +101,31 @@ bool IsStillToBeCorrected(IDataItem& item, IDataItem& corrected)
     return row && row->isSameImage;
 }
 
-using Instances = std::vector<std::shared_ptr<TInstance>>;
-
-// The corrected ones of a series. None as long as more go on coming: it stays on the screen as a whole.
-std::vector<CorrectedImage> FindCorrected(
-    const Instances& series, IDataLoader& loader, const std::stop_token& stop)
+// Most studies weren't corrected: a look at each image would take too long. But one study may hold two
+// examinations, of which only one was.
+bool IsCorrected(const StudyOnDisplay& study)
 {
-    constexpr qint64 kLongestPause = 5; // seconds
+    std::set<int> series;
+    const auto isRewritten = [&](const std::shared_ptr<TInstance>& image) {
+        return series.insert(image->GetKeys().series).second && FindRewritten(*image->GetDataItem());
+    };
+    if (std::ranges::any_of(study.stored, isRewritten))
+        return true;
+    series.clear();
+    return std::ranges::any_of(study.stored | std::views::reverse, isRewritten);
+}
+
+std::vector<CorrectedImage> FindCorrections(
+    const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
+{
+    if (!IsCorrected(study))
+        return {};
+    // Waits for a correction that is under way.
+    TFileExchange::UndoBeforeReading(DatabaseOf(*study.stored.front()->GetDataItem()).file);
     std::vector<CorrectedImage> corrected;
-    Instances others;
+    std::vector<std::shared_ptr<TInstance>> others;
     QDateTime last;
-    for (const auto& image : series) {
+    for (const auto& image : study.stored) {
         if (stop.stop_requested())
             return {};
         const auto file = FindRewritten(*image->GetDataItem());
@@ -121,35 +136,15 @@ std::vector<CorrectedImage> FindCorrected(
             others.push_back(image);
         }
     }
-    const bool isComing = !corrected.empty() && last.secsTo(QDateTime::currentDateTime()) < kLongestPause
-        && std::ranges::any_of(others, [&](const auto& image) {
-               return IsStillToBeCorrected(*image->GetDataItem(), *corrected.front().now);
-           });
-    if (isComing)
-        corrected.clear();
-    return corrected;
-}
-
-std::vector<CorrectedImage> FindCorrections(
-    const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
-{
-    std::map<int, Instances> series;
-    for (const auto& image : study.stored)
-        series[image->GetKeys().series].push_back(image);
-    // Most studies weren't corrected: a look at each image would take too long.
-    const bool isCorrected = std::ranges::any_of(series | std::views::values, [](const Instances& images) {
-        return FindRewritten(*images.front()->GetDataItem()) || FindRewritten(*images.back()->GetDataItem());
-    });
-    if (!isCorrected)
-        return {};
-    // Waits for a correction that is under way.
-    TFileExchange::UndoBeforeReading(DatabaseOf(*study.stored.front()->GetDataItem()).file);
-    std::vector<CorrectedImage> corrected;
-    for (const Instances& images : series | std::views::values)
-        std::ranges::move(FindCorrected(images, loader, stop), std::back_inserter(corrected));
     if (corrected.empty())
         return corrected;
     IDataItem& first = *corrected.front().now;
+    // As long as more go on coming, the screen stays as it is.
+    constexpr qint64 kLongestPause = 5; // seconds
+    if (last.secsTo(QDateTime::currentDateTime()) < kLongestPause
+        && std::ranges::any_of(
+            others, [&](const auto& image) { return IsStillToBeCorrected(*image->GetDataItem(), first); }))
+        return {};
     const TDataset* data = DatasetOf(&first);
     ReconsiderPatient(GetIDService().GetStudyKey(first.GetStudyInstanceUID()));
     if (!data || GetPatientKey(first) == corrected.front().image->GetKeys().patient)
@@ -203,6 +198,18 @@ void TurnTo(int patient, int former)
     });
 }
 
+// Whether images of the former patient's own examination are still open.
+bool HasOwnImages(const NodeKeys& former, IDataItem& corrected)
+{
+    const TDataset* now = DatasetOf(&corrected);
+    const auto isOwn = [&](const TInstance& image) {
+        const TDataset* data = DatasetOf(image.GetDataItem().get());
+        return image.GetKeys().patient == former.patient && image.GetKeys().study == former.study && now
+            && data && IsOfOwnExamination(*now, *data);
+    };
+    return !GetDataContainer2().SelectInstances(isOwn).empty();
+}
+
 }
 
 std::vector<StudyOnDisplay> FindStudiesOnDisplay()
@@ -249,7 +256,11 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
     std::map<int, int> patients; // the key of each former patient with that of the new one
     for (const CorrectedImage& image : images)
         patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
-    TakeCorrections(GetDataContainer2(), images);
+    IDataContainer2& container = GetDataContainer2();
+    const NodeKeys current{container.GetCurrentPatientKey(), container.GetCurrentStudyKey()};
+    TakeCorrections(container, images);
+    if (HasOwnImages(current, *images.front().now))
+        container.SetCurrentPatientKey(current.patient);
     NameMadePictures();
     if (const auto windows = FindService<IViewerWindows>()) {
         windows->ResetAllWindowBuffers();

@@ -81,6 +81,8 @@ void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImag
         const auto images = series->GetReadAccess();
         const auto first =
             std::ranges::find_if(images, [&](const auto& image) { return taken.contains(image); });
+        if (first == images.end())
+            continue; // they have joined another part of the series
         const TDicomIdfrs now = TDicomIdfrs::CreateForItem(*(*first)->GetDataItem());
         const NodeKeys former = series->GetKeys();
         if (now.GetPatientKey() == former.patient)

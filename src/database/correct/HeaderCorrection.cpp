@@ -183,14 +183,6 @@ bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other)
     }
 }
 
-bool IsOfOwnExamination(const TDataset& corrected, const TDataset& other)
-{
-    const QString birthDate = corrected.GetString(tag::PatientBirthDate).trimmed();
-    const QString former = other.GetString(tag::PatientBirthDate).trimmed();
-    return !birthDate.isEmpty() && !former.isEmpty() && birthDate != former
-        && HaveSameBegin(corrected, other) == false;
-}
-
 AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& other)
 {
     // Other programs note what they change in an image, too, such as its UID.

@@ -31,11 +31,6 @@ std::optional<bool> HaveSameBegin(const TDataset& one, const TDataset& other);
 // gets the same study UID.
 bool IsFromBeforeCorrection(const TDataset& corrected, const TDataset& other);
 
-// Of a corrected image, and one of the same study that names its former patient: whether that is surely of
-// his own examination. Without two dates of birth it may be of an emergency patient who has got his name
-// since.
-bool IsOfOwnExamination(const TDataset& corrected, const TDataset& other);
-
 // What corrections have changed of patient and study in the stored image, and the other one of the same study
 // still has as it was.
 AttributeValues FindMissingCorrections(const TDataset& stored, const TDataset& other);

@@ -133,6 +133,17 @@ bool IsMisspelt(const QString& name, const QString& right)
     return lines.front().back() <= mostMistakes;
 }
 
+// Surely. An emergency patient who has got his name since had no date of birth, or one that nobody living
+// has.
+bool AreTwoPersons(const QString& name, QDate birthDate, const TDataset& image)
+{
+    constexpr int kOldestAge = 120;
+    const QDate imagedDate = DateOfDicomText(image.GetString(tag::PatientBirthDate));
+    return birthDate.isValid() && imagedDate.isValid() && birthDate != imagedDate
+        && birthDate.addYears(kOldestAge) > QDate::currentDate()
+        && !IsMisspelt(name, image.GetString(tag::PatientName));
+}
+
 // Whether the image most likely names the same person, though name or ID differ.
 bool IsSamePerson(const TDBPatient& patient, const TDataset& image)
 {
@@ -229,8 +240,7 @@ bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabas
     study.LoadByID(studyDBID, connection);
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, connection);
-    const QDate birthDate = DateOfDicomText(image.GetString(tag::PatientBirthDate));
-    if (!birthDate.isValid() || !patient.birthDate.isValid() || birthDate == patient.birthDate)
+    if (!AreTwoPersons(patient.patientName, patient.birthDate, image))
         return false; // no image needs to be read
     const auto isOwn = [&](const TDataset& header) {
         const bool isFound = IsOfOwnExamination(image, header);
@@ -321,6 +331,13 @@ std::optional<MovedStudy> FindMovedStudy(
             former = MovedStudy{study.id, patient, newer};
     }
     return former;
+}
+
+bool IsOfOwnExamination(const TDataset& corrected, const TDataset& other)
+{
+    return AreTwoPersons(other.GetString(tag::PatientName),
+               DateOfDicomText(other.GetString(tag::PatientBirthDate)), corrected)
+        && HaveSameBegin(corrected, other) == false;
 }
 
 bool HasOwnExamination(

@@ -30,8 +30,11 @@ struct MovedStudy
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
+// Of a corrected image, and one of the same study that names its former patient: whether that is surely of
+// his own examination, since his worklist entry was used for somebody else.
+bool IsOfOwnExamination(const TDataset& corrected, const TDataset& other);
 // The study is stored under the former patient of an image that was corrected elsewhere. Whether it also has
-// his own examination, which stays his: then his worklist entry was used for somebody else.
+// his own examination, which stays his.
 bool HasOwnExamination(
     int studyDBID, const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 // The same before the image leaves the study, whose row tells of his own examination from then on.

@@ -327,10 +327,13 @@ try {
             return std::ranges::find(lacking, former.tag, &AttributeValue::tag) != lacking.end();
         });
         std::ranges::move(lacking, std::back_inserter(corrections));
-        const QString corrected =
+        const QString reserved =
             GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
-        const auto removed = qScopeGuard([&] { QFile::remove(corrected); });
-        QFile::remove(corrected);
+        const QString corrected = reserved + QStringLiteral(".new");
+        const auto removed = qScopeGuard([&] {
+            QFile::remove(corrected);
+            QFile::remove(reserved);
+        });
         WriteCorrected(m_storedInstead.isEmpty() ? fileName : m_storedInstead, corrections, corrected);
         lacking = TryToStore(corrected, FileOwner::Program);
     }
@@ -512,7 +515,7 @@ TDBStore::Obstacle TDBStore::AddOrReplace(
         while (!take(InstanceFileName(place->stem, number)))
             ++number; // the files were left by a killed program, or are newer than a restored database
         if (former) {
-            rows.MoveImage(former->row.id, *place, number, copy.GetSize());
+            id = rows.AddInsteadOf(former->row.id, *place, number, copy.GetSize());
             TakeAlong(former->row, place->patient, copy.GetPath(), connection);
         } else {
             id = rows.AddImage(*place, number, copy.GetSize());
@@ -530,7 +533,7 @@ void TDBStore::TakeAlong(
     const ImageRow& former, int patient, const QString& file, const IConnection& connection) const
 {
     TSqlFilter image;
-    image.Add(QStringLiteral("inst.id = %1"), former.id);
+    image.Add(QStringLiteral("inst.tag00080018 = %1"), m_result.sopInstanceUID);
     TRJournal::SetPatient(connection, image, LoadPatient(patient, connection));
     CopyCompanionFiles(ExpectedPath(GetDatabase().FileOf(former.fileName, {})), file);
     const auto name = ParseStoredName(former.fileName);

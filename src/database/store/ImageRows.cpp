@@ -343,11 +343,32 @@ int TImageRows::AddImage(const ImagePlace& place, int number, qint64 fileSize) c
             {"fileext", number}, {"filesize", fileSize}});
 }
 
-void TImageRows::TakeFile(int id, qint64 size, Values values) const
+int TImageRows::AddInsteadOf(int former, const ImagePlace& place, int number, qint64 fileSize) const
 {
-    std::ranges::move(AttributesFor("dicinstance"), std::back_inserter(values));
-    values.emplace_back("filesize", size);
-    // It is in the picture folder, whatever archive had the former one.
+    TSqlQuery row(m_connection,
+        "SELECT ser.id, inst.fileext, ser.seriescomment, inst.diagnosis FROM dicinstance inst "
+        "JOIN dicseries ser ON ser.id = inst.dicserid WHERE inst.id = :id");
+    row.Bind("id", former).ExecFirst();
+    TSqlQuery(m_connection, "DELETE FROM dicinstance WHERE id = :id").Bind("id", former).Exec();
+    TSqlQuery(m_connection,
+        "UPDATE dicseries SET seriescomment = :comment WHERE id = :id AND COALESCE(seriescomment, '') = ''")
+        .Bind("comment", row.GetText(2))
+        .Bind("id", place.series)
+        .Exec();
+    LeaveSeries(m_connection, row.GetInt(0), row.GetInt(1));
+    const int id = AddImage(place, number, fileSize);
+    TSqlQuery(m_connection, "UPDATE dicinstance SET diagnosis = :diagnosis WHERE id = :id")
+        .Bind("diagnosis", row.GetText(3))
+        .Bind("id", id)
+        .Exec();
+    return id;
+}
+
+void TImageRows::UpdateImage(int id, qint64 fileSize) const
+{
+    Values values = AttributesFor("dicinstance");
+    values.emplace_back("filesize", fileSize);
+    // Its file is in the picture folder again, whatever archive had it.
     QStringList changes = {QStringLiteral("archived = 'F', archivestatus = 0, archivejobid = NULL")};
     for (const auto& [name, value] : values)
         changes << name + QStringLiteral(" = :") + name;
@@ -356,28 +377,6 @@ void TImageRows::TakeFile(int id, qint64 size, Values values) const
     for (const auto& [name, value] : values)
         update.BindValue(name, value);
     update.Bind("id", id).Exec();
-}
-
-void TImageRows::MoveImage(int id, const ImagePlace& place, int number, qint64 fileSize) const
-{
-    TSqlQuery former(m_connection,
-        "SELECT ser.id, inst.fileext, ser.seriescomment FROM dicinstance inst JOIN dicseries ser "
-        "ON ser.id = inst.dicserid WHERE inst.id = :id");
-    former.Bind("id", id).ExecFirst();
-    TSqlQuery(m_connection,
-        "UPDATE dicseries SET seriescomment = :comment WHERE id = :id AND COALESCE(seriescomment, '') = ''")
-        .Bind("comment", former.GetText(2))
-        .Bind("id", place.series)
-        .Exec();
-    TakeFile(id, fileSize,
-        {{"dicpatid", place.patient}, {"dicstudid", place.study}, {"dicserid", place.series},
-            {"fileext", number}});
-    LeaveSeries(m_connection, former.GetInt(0), former.GetInt(1));
-}
-
-void TImageRows::UpdateImage(int id, qint64 fileSize) const
-{
-    TakeFile(id, fileSize, {});
 
     if (const auto place = FindPlace()) {
         FillGaps("dicpat", FollowBirthDate(*place));

@@ -47,8 +47,8 @@ public:
     ImagePlace FindOrAddPlace(const QString& stem = {}, const StemCheck& isInUse = {}) const;
     // Answers the id of the image's row.
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
-    // The image leaves its series for this one, with a new file.
-    void MoveImage(int id, const ImagePlace& place, int number, qint64 fileSize) const;
+    // The same for an image that leaves its row in another series: for jobs it is a new one.
+    int AddInsteadOf(int former, const ImagePlace& place, int number, qint64 fileSize) const;
     // Whom the image names, with his date of birth as rows have it.
     ImagedPatient GetPatient() const;
     // His row, as his date of birth tells where he has no ID.
@@ -73,8 +73,6 @@ private:
     // Adds a row with the attributes of the image and the other values given.
     int Add(const char* table, Values values) const;
     Values AttributesFor(const char* table) const;
-    // The image's row gets a new file, and the other values given.
-    void TakeFile(int id, qint64 size, Values values) const;
     void FillGaps(const char* table, int id) const;
     bool HasStem(const QString& stem) const;
     QString NewSeriesStem(int series, const StemCheck& isInUse) const;
