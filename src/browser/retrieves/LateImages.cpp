@@ -9,6 +9,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
+#include "database/store/ImageRows.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Guarded.h"
@@ -116,6 +117,37 @@ Found FindLater(const Followed& study)
     return found;
 }
 
+// Images that another workstation has corrected may have left their study: the rest of theirs may still come.
+std::vector<Followed> FindNewStudies(
+    const std::vector<Followed>& followed, const std::vector<CorrectedImage>& corrected)
+{
+    std::vector<Followed> studies;
+    const auto isFollowed = [&](const Followed& study) {
+        const auto isSame = [&](const Followed& each) { return IsSameStudy(each, study); };
+        return std::ranges::any_of(followed, isSame) || std::ranges::any_of(studies, isSame);
+    };
+    for (const CorrectedImage& image : corrected) {
+        const TDataset* data = DatasetOf(image.now.get());
+        const auto former = std::ranges::find(followed, image.now->GetStudyInstanceUID(),
+            [](const Followed& each) { return each.keys.studyInstanceUID; });
+        if (!data || !HasOtherPatient(image) || former == followed.end())
+            continue;
+        Followed study = *former;
+        const IConnection connection = GetConnection(study.database.file);
+        const auto row = TImageRows(connection, *data).FindImage();
+        study.row = row ? row->study : study.row;
+        const bool wasJoined = FindRow(*former, connection) != former->row; // with a part that he had
+        if (wasJoined || isFollowed(study))
+            continue;
+        study.keys.patient = {{.id = image.now->GetPatientID(), .name = image.now->GetPatientName()}};
+        study.newest = -1;
+        study.known.clear();
+        study.begin = std::chrono::steady_clock::now();
+        studies.push_back(study);
+    }
+    return studies;
+}
+
 class TLateImages : private IStoreListener, public std::enable_shared_from_this<TLateImages>
 {
 public:
@@ -199,8 +231,10 @@ void TLateImages::Look()
         [self = weak_from_this(), followed = m_followed, studies](const std::stop_token& stop) {
             std::vector<CorrectedImage> corrected;
             std::vector<Found> found;
+            std::vector<Followed> parted;
             try {
                 corrected = FindCorrections(studies, stop); // first, as late images bear the corrected names
+                parted = FindNewStudies(followed, corrected);
                 for (const Followed& each : followed)
                     found.push_back(FindLater(each));
             } catch (const std::exception& error) { // the next look may do better
@@ -209,12 +243,15 @@ void TLateImages::Look()
                 found.clear();
             }
             if (!stop.stop_requested())
-                RunInMainThread([self, followed, found, corrected] {
+                RunInMainThread([self, followed, found, corrected, parted] {
                     const auto images = self.lock();
                     if (!images)
                         return;
                     Guarded([&] { ShowCorrections(corrected); });
                     Guarded([&] { images->Take(followed, found); });
+                    std::ranges::copy(parted, std::back_inserter(images->m_followed));
+                    if (!parted.empty())
+                        images->ImagesChanged();
                 });
         });
     m_isLooking = true;

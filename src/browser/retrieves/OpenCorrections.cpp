@@ -132,12 +132,13 @@ std::vector<CorrectedImage> FindCorrections(
         if (auto now = file ? loader.CreateDataItem(*file) : nullptr) {
             corrected.push_back({image, std::move(now)});
             last = std::max(last, QFileInfo(*file).lastModified());
-        } else {
-            others.push_back(image);
         }
+        if (corrected.empty() || corrected.back().image != image || !HasOtherPatient(corrected.back()))
+            others.push_back(image);
     }
     if (corrected.empty())
         return corrected;
+    std::ranges::stable_partition(corrected, HasOtherPatient);
     IDataItem& first = *corrected.front().now;
     // As long as more go on coming, the screen stays as it is.
     constexpr qint64 kLongestPause = 5; // seconds
@@ -147,11 +148,11 @@ std::vector<CorrectedImage> FindCorrections(
         return {};
     const TDataset* data = DatasetOf(&first);
     ReconsiderPatient(GetIDService().GetStudyKey(first.GetStudyInstanceUID()));
-    if (!data || GetPatientKey(first) == corrected.front().image->GetKeys().patient)
+    if (!data || !HasOtherPatient(corrected.front()))
         return corrected;
     for (const auto& image : study.unsaved) {
         IDataItem& item = *image->GetDataItem();
-        if (const TDataset* own = DatasetOf(&item); own && IsOfOwnExamination(*data, *own))
+        if (const TDataset* own = DatasetOf(&item); own && AreTwoPersons(*data, *own))
             continue;
         if (auto now = CorrectUnsaved(item, PatientIn(first, *data), loader))
             corrected.push_back({image, std::move(now)});
@@ -198,18 +199,23 @@ void TurnTo(int patient, int former)
     });
 }
 
-// Whether images of the former patient's own examination are still open.
+// Whether images of the former patient are still open, and he is another person.
 bool HasOwnImages(const NodeKeys& former, IDataItem& corrected)
 {
     const TDataset* now = DatasetOf(&corrected);
     const auto isOwn = [&](const TInstance& image) {
         const TDataset* data = DatasetOf(image.GetDataItem().get());
         return image.GetKeys().patient == former.patient && image.GetKeys().study == former.study && now
-            && data && IsOfOwnExamination(*now, *data);
+            && data && AreTwoPersons(*now, *data);
     };
     return !GetDataContainer2().SelectInstances(isOwn).empty();
 }
 
+}
+
+bool HasOtherPatient(const CorrectedImage& image)
+{
+    return GetPatientKey(*image.now) != image.image->GetKeys().patient;
 }
 
 std::vector<StudyOnDisplay> FindStudiesOnDisplay()
@@ -255,11 +261,16 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
         return;
     std::map<int, int> patients; // the key of each former patient with that of the new one
     for (const CorrectedImage& image : images)
-        patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
+        if (HasOtherPatient(image))
+            patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
     IDataContainer2& container = GetDataContainer2();
     const NodeKeys current{container.GetCurrentPatientKey(), container.GetCurrentStudyKey()};
+    const auto sample = std::ranges::find_if(images, [&](const CorrectedImage& image) {
+        const NodeKeys& keys = image.image->GetKeys();
+        return keys.patient == current.patient && keys.study == current.study && HasOtherPatient(image);
+    });
     TakeCorrections(container, images);
-    if (HasOwnImages(current, *images.front().now))
+    if (sample != images.end() && HasOwnImages(current, *sample->now))
         container.SetCurrentPatientKey(current.patient);
     NameMadePictures();
     if (const auto windows = FindService<IViewerWindows>()) {
@@ -269,8 +280,6 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
     TellImagesChanged(); // lists and the windows of reports follow
     for (const auto& [former, now] : patients) {
         const TIDService& ids = GetIDService();
-        if (former == now)
-            continue;
         TurnTo(now, former);
         const QString news =
             Text(text::CorrectedElsewhere)

@@ -78,16 +78,17 @@ void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImag
                 concerned.push_back(series);
         }
     for (const auto& series : concerned) {
-        const auto images = series->GetReadAccess();
-        const auto first =
-            std::ranges::find_if(images, [&](const auto& image) { return taken.contains(image); });
-        if (first == images.end())
-            continue; // they have joined another part of the series
-        const TDicomIdfrs now = TDicomIdfrs::CreateForItem(*(*first)->GetDataItem());
         const NodeKeys former = series->GetKeys();
-        if (now.GetPatientKey() == former.patient)
+        const auto isMoved = [&](const std::shared_ptr<TInstance>& image) {
+            return taken.contains(image)
+                && TDicomIdfrs::CreateForItem(*image->GetDataItem()).GetPatientKey() != former.patient;
+        };
+        const auto images = series->GetReadAccess();
+        const auto first = std::ranges::find_if(images, isMoved);
+        if (first == images.end()) // also when they have joined another part of the series
             continue;
-        const auto others = TakeOut(*series, [&](const auto& image) { return !taken.contains(image); });
+        const TDicomIdfrs now = TDicomIdfrs::CreateForItem(*(*first)->GetDataItem());
+        const auto others = TakeOut(*series, [&](const auto& image) { return !isMoved(image); });
         Move(container, series, now);
         for (const auto& image : others)
             container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*image->GetDataItem()))->Add(image);

@@ -133,8 +133,6 @@ bool IsMisspelt(const QString& name, const QString& right)
     return lines.front().back() <= mostMistakes;
 }
 
-// Surely. An emergency patient who has got his name since had no date of birth, or one that nobody living
-// has.
 bool AreTwoPersons(const QString& name, QDate birthDate, const TDataset& image)
 {
     constexpr int kOldestAge = 120;
@@ -240,10 +238,12 @@ bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabas
     study.LoadByID(studyDBID, connection);
     TDBPatient patient;
     patient.LoadByID(study.patientDBID, connection);
-    if (!AreTwoPersons(patient.patientName, patient.birthDate, image))
+    const bool isDated = patient.birthDate.isValid(); // else his images may be
+    if (!DateOfDicomText(image.GetString(tag::PatientBirthDate)).isValid()
+        || (isDated && !AreTwoPersons(patient.patientName, patient.birthDate, image)))
         return false; // no image needs to be read
     const auto isOwn = [&](const TDataset& header) {
-        const bool isFound = IsOfOwnExamination(image, header);
+        const bool isFound = ::AreTwoPersons(image, header) && HaveSameBegin(header, image) == false;
         if (isFound && use)
             use(header);
         return isFound;
@@ -251,8 +251,8 @@ bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabas
     bool isFound = false;
     FindHeader(
         studyDBID, database, connection, [&](const TDataset& header) { return isFound = isOwn(header); });
-    if (isFound)
-        return true;
+    if (isFound || !isDated)
+        return isFound;
     // A device that makes series UIDs of the study UID has both examinations in one series.
     TSqlFilter filter;
     filter.Add(QStringLiteral("stud.id = %1"), studyDBID);
@@ -333,11 +333,10 @@ std::optional<MovedStudy> FindMovedStudy(
     return former;
 }
 
-bool IsOfOwnExamination(const TDataset& corrected, const TDataset& other)
+bool AreTwoPersons(const TDataset& corrected, const TDataset& other)
 {
     return AreTwoPersons(other.GetString(tag::PatientName),
-               DateOfDicomText(other.GetString(tag::PatientBirthDate)), corrected)
-        && HaveSameBegin(corrected, other) == false;
+        DateOfDicomText(other.GetString(tag::PatientBirthDate)), corrected);
 }
 
 bool HasOwnExamination(

@@ -30,9 +30,10 @@ struct MovedStudy
 std::optional<MovedStudy> FindMovedStudy(
     const TDataset& image, const ImageDatabase& database, const IConnection& connection);
 
-// Of a corrected image, and one of the same study that names its former patient: whether that is surely of
-// his own examination, since his worklist entry was used for somebody else.
-bool IsOfOwnExamination(const TDataset& corrected, const TDataset& other);
+// Whether a corrected image and one that names its former patient are surely of two persons: his worklist
+// entry was used for somebody else. An emergency patient who has got his name since had no date of birth, or
+// one that nobody living has.
+bool AreTwoPersons(const TDataset& corrected, const TDataset& other);
 // The study is stored under the former patient of an image that was corrected elsewhere. Whether it also has
 // his own examination, which stays his.
 bool HasOwnExamination(
