@@ -122,23 +122,16 @@ std::vector<Followed> FindNewStudies(
     const std::vector<Followed>& followed, const std::vector<CorrectedImage>& corrected)
 {
     std::vector<Followed> studies;
-    const auto isFollowed = [&](const Followed& study) {
-        const auto isSame = [&](const Followed& each) { return IsSameStudy(each, study); };
-        return std::ranges::any_of(followed, isSame) || std::ranges::any_of(studies, isSame);
-    };
     for (const CorrectedImage& image : corrected) {
-        const TDataset* data = DatasetOf(image.now.get());
-        const auto former = std::ranges::find(followed, image.now->GetStudyInstanceUID(),
-            [](const Followed& each) { return each.keys.studyInstanceUID; });
-        if (!data || !HasOtherPatient(image) || former == followed.end())
+        const auto isStudy = [uid = image.now->GetStudyInstanceUID()](
+                                 const Followed& each) { return each.keys.studyInstanceUID == uid; };
+        const auto former = std::ranges::find_if(followed, isStudy);
+        if (!image.isParted || former == followed.end() || std::ranges::any_of(studies, isStudy))
             continue;
-        Followed study = *former;
-        const IConnection connection = GetConnection(study.database.file);
-        const auto row = TImageRows(connection, *data).FindImage();
-        study.row = row ? row->study : study.row;
-        const bool wasJoined = FindRow(*former, connection) != former->row; // with a part that he had
-        if (wasJoined || isFollowed(study))
-            continue;
+        const auto row =
+            TImageRows(GetConnection(former->database.file), *DatasetOf(image.now.get())).FindImage();
+        Followed study{*former};
+        study.row = row ? row->study : -1;
         study.keys.patient = {{.id = image.now->GetPatientID(), .name = image.now->GetPatientName()}};
         study.newest = -1;
         study.known.clear();

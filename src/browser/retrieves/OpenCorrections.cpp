@@ -101,6 +101,20 @@ bool IsStillToBeCorrected(IDataItem& item, IDataItem& corrected)
     return row && row->isSameImage;
 }
 
+bool HasOtherPatient(const CorrectedImage& image)
+{
+    return GetPatientKey(*image.now) != image.image->GetKeys().patient;
+}
+
+// Whether the former patient still has the study, as his worklist entry was used for somebody else: then what
+// was made here stays his.
+bool KeepsStudy(IDataItem& former, const TDataset& corrected)
+{
+    const TDataset* data = DatasetOf(&former);
+    return data && AreTwoPersons(corrected, *data)
+        && TImageRows(GetConnection(DatabaseOf(former).file), *data).FindStudy();
+}
+
 // Most studies weren't corrected: a look at each image would take too long. But one study may hold two
 // examinations, of which only one was.
 bool IsCorrected(const StudyOnDisplay& study)
@@ -150,13 +164,14 @@ std::vector<CorrectedImage> FindCorrections(
     ReconsiderPatient(GetIDService().GetStudyKey(first.GetStudyInstanceUID()));
     if (!data || !HasOtherPatient(corrected.front()))
         return corrected;
-    for (const auto& image : study.unsaved) {
-        IDataItem& item = *image->GetDataItem();
-        if (const TDataset* own = DatasetOf(&item); own && AreTwoPersons(*data, *own))
-            continue;
-        if (auto now = CorrectUnsaved(item, PatientIn(first, *data), loader))
-            corrected.push_back({image, std::move(now)});
+    if (KeepsStudy(*corrected.front().image->GetDataItem(), *data)) {
+        for (CorrectedImage& image : corrected)
+            image.isParted = true;
+        return corrected;
     }
+    for (const auto& image : study.unsaved)
+        if (auto now = CorrectUnsaved(*image->GetDataItem(), PatientIn(first, *data), loader))
+            corrected.push_back({image, std::move(now)});
     return corrected;
 }
 
@@ -199,23 +214,6 @@ void TurnTo(int patient, int former)
     });
 }
 
-// Whether images of the former patient are still open, and he is another person.
-bool HasOwnImages(const NodeKeys& former, IDataItem& corrected)
-{
-    const TDataset* now = DatasetOf(&corrected);
-    const auto isOwn = [&](const TInstance& image) {
-        const TDataset* data = DatasetOf(image.GetDataItem().get());
-        return image.GetKeys().patient == former.patient && image.GetKeys().study == former.study && now
-            && data && AreTwoPersons(*now, *data);
-    };
-    return !GetDataContainer2().SelectInstances(isOwn).empty();
-}
-
-}
-
-bool HasOtherPatient(const CorrectedImage& image)
-{
-    return GetPatientKey(*image.now) != image.image->GetKeys().patient;
 }
 
 std::vector<StudyOnDisplay> FindStudiesOnDisplay()
@@ -270,7 +268,7 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
         return keys.patient == current.patient && keys.study == current.study && HasOtherPatient(image);
     });
     TakeCorrections(container, images);
-    if (sample != images.end() && HasOwnImages(current, *sample->now))
+    if (sample != images.end() && sample->isParted)
         container.SetCurrentPatientKey(current.patient);
     NameMadePictures();
     if (const auto windows = FindService<IViewerWindows>()) {

@@ -14,9 +14,6 @@ struct StudyOnDisplay
 // Main thread.
 std::vector<StudyOnDisplay> FindStudiesOnDisplay();
 
-// Before the correction is shown.
-bool HasOtherPatient(const CorrectedImage& image);
-
 // The images whose files were corrected since they were loaded. Those of the same studies that aren't stored
 // yet go along with them. Any thread.
 std::vector<CorrectedImage> FindCorrections(

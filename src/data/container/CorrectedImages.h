@@ -10,6 +10,7 @@ struct CorrectedImage
 {
     std::shared_ptr<TInstance> image;
     std::shared_ptr<IDataItem> now; // made from its corrected file
+    bool isParted = false;          // the former patient keeps the study, with his own examination
 };
 
 // The images get their new headers, and their series go to the patient whom these name. They keep their
