@@ -1530,8 +1530,20 @@ TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
     }
     EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
     EXPECT_EQ(shown(), "1 of Doe^Jane, 3 of Smith^Ann, 1 of Doe^Jane");
-    TDicomObject unsaved;
-    unsaved.LoadFromFile(scan);
-    EXPECT_EQ(unsaved.Data().GetString(tag::PatientName), "Doe^Jane");
+    const auto isScanOf = [&](const char* name) {
+        TDicomObject unsaved;
+        unsaved.LoadFromFile(scan);
+        return unsaved.Data().GetString(tag::PatientName) == name;
+    };
+    EXPECT_TRUE(isScanOf("Doe^Jane"));
+
+    // All of it turns out to be Ann's.
+    TDBStudy rest;
+    rest.LoadByStudyInstanceUID("1", {}, {{"7", "Doe^Jane"}});
+    TDBPatient ann;
+    ann.LoadByNameAndID("Smith^Ann", "8");
+    TCorrection().MoveStudy(rest, ann);
+    TellImagesChanged();
+    EXPECT_TRUE(WaitFor([&] { return isScanOf("Smith^Ann"); }));
     GetDataBase()->DeletePatient({.patient = {{"8", "Smith^Ann"}}}, true);
 }
