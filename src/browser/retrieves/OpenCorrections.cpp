@@ -143,12 +143,13 @@ std::vector<CorrectedImage> FindCorrections(
         if (stop.stop_requested())
             return {};
         const auto file = FindRewritten(*image->GetDataItem());
-        if (auto now = file ? loader.CreateDataItem(*file) : nullptr) {
-            corrected.push_back({image, std::move(now)});
-            last = std::max(last, QFileInfo(*file).lastModified());
-        }
-        if (corrected.empty() || corrected.back().image != image || !HasOtherPatient(corrected.back()))
+        const CorrectedImage found{image, file ? loader.CreateDataItem(*file) : nullptr};
+        if (!found.now || !HasOtherPatient(found))
             others.push_back(image);
+        if (!found.now)
+            continue;
+        corrected.push_back(found);
+        last = std::max(last, QFileInfo(*file).lastModified());
     }
     if (corrected.empty())
         return corrected;
@@ -261,15 +262,7 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
     for (const CorrectedImage& image : images)
         if (HasOtherPatient(image))
             patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
-    IDataContainer2& container = GetDataContainer2();
-    const NodeKeys current{container.GetCurrentPatientKey(), container.GetCurrentStudyKey()};
-    const auto sample = std::ranges::find_if(images, [&](const CorrectedImage& image) {
-        const NodeKeys& keys = image.image->GetKeys();
-        return keys.patient == current.patient && keys.study == current.study && HasOtherPatient(image);
-    });
-    TakeCorrections(container, images);
-    if (sample != images.end() && sample->isParted)
-        container.SetCurrentPatientKey(current.patient);
+    TakeCorrections(GetDataContainer2(), images);
     NameMadePictures();
     if (const auto windows = FindService<IViewerWindows>()) {
         windows->ResetAllWindowBuffers();

@@ -2,7 +2,7 @@
 
 #include "interfaces/SourceFile.h"
 
-#include <set>
+#include <map>
 
 namespace {
 
@@ -68,12 +68,12 @@ LoadItem LoadAgain(const IDataItem& item)
 
 void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImage>& images)
 {
-    std::set<std::shared_ptr<TInstance>> taken;
-    std::vector<std::shared_ptr<TSeries>> concerned; // in the order of their images
+    std::map<std::shared_ptr<TInstance>, bool> taken; // and whether their study was parted
+    std::vector<std::shared_ptr<TSeries>> concerned;  // in the order of their images
     for (const CorrectedImage& image : images)
         if (const auto series = image.image->GetSeries(); // else it was closed meanwhile
             series && series->GetRoot() && TakeHeader(container, image)) {
-            taken.insert(image.image);
+            taken.emplace(image.image, image.isParted);
             if (std::ranges::find(concerned, series) == concerned.end())
                 concerned.push_back(series);
         }
@@ -88,11 +88,12 @@ void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImag
         if (first == images.end()) // also when they have joined another part of the series
             continue;
         const TDicomIdfrs now = TDicomIdfrs::CreateForItem(*(*first)->GetDataItem());
+        const bool isParted = taken.at(*first);
         const auto others = TakeOut(*series, [&](const auto& image) { return !isMoved(image); });
         Move(container, series, now);
         for (const auto& image : others)
             container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*image->GetDataItem()))->Add(image);
-        if (container.GetCurrentPatientKey() == former.patient
+        if (!isParted && container.GetCurrentPatientKey() == former.patient
             && container.GetCurrentStudyKey() == former.study)
             container.SetCurrentPatientKey(now.GetPatientKey()); // new images of the study follow
     }

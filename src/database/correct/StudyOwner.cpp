@@ -230,7 +230,7 @@ Correction FindNewer(const StoredStudy& study, const TDBPatient& patient, std::o
     return IsNotedOwner(study.id, given, connection) ? Correction::First : newer;
 }
 
-// Hands over an image of it.
+// Looks for an image of the former patient's own examination, and hands it over.
 bool FindOwnExamination(int studyDBID, const TDataset& image, const ImageDatabase& database,
     const IConnection& connection, const std::function<void(const TDataset& own)>& use)
 {

@@ -370,19 +370,19 @@ AttributeValues TDBStore::TryToStore(const QString& fileName, FileOwner owner)
     }
     while (obstacle.known)
         obstacle = AddOrReplace(image, copy, RequireLacking(*obstacle.known, image), id);
+    return Conclude(obstacle, copy, id);
+}
+
+AttributeValues TDBStore::Conclude(const Obstacle& obstacle, const TStoredFile& copy, int id)
+{
     if (obstacle.moved)
         return ValuesOf(obstacle.moved->patient);
     if (!obstacle.corrections.empty())
         return obstacle.corrections;
-    FinishStored(copy, id);
-    return {};
-}
-
-void TDBStore::FinishStored(const TStoredFile& copy, int id)
-{
     m_result.storagePath = copy.GetPath();
     MakeThumbnail(m_result.storagePath, m_result.smallPicPath);
     KeepStatistics(m_databaseFile, id);
+    return {};
 }
 
 // The former patient keeps his own examination, and all that is known of it: each image of the other one
@@ -402,13 +402,10 @@ AttributeValues TDBStore::TakeImageOver(const ImageRow& row, const TDicomObject&
     const Obstacle obstacle = AddOrReplace(image, copy, known, id);
     if (obstacle.known)
         throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));
-    if (obstacle.moved)
-        return ValuesOf(obstacle.moved->patient);
-    if (!obstacle.corrections.empty())
-        return obstacle.corrections;
-    FinishStored(copy, id);
-    RemoveDeletedFiles(GetDatabase());
-    return {};
+    const AttributeValues lacking = Conclude(obstacle, copy, id);
+    if (lacking.empty())
+        RemoveDeletedFiles(GetDatabase());
+    return lacking;
 }
 
 void TDBStore::NoteDamage(const TDicomObject& image, const QString& fileName)

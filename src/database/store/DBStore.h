@@ -51,10 +51,11 @@ private:
     Correction FindCorrected(const ImageRow& row, const TDicomObject& image);
     TDBPatient OwnerOf(const ImageRow& row) const;
     bool TakeStudyOver(int study, const TDicomObject& image) const;
+    // Both answer the same as TryToStore.
+    AttributeValues Conclude(const Obstacle& obstacle, const TStoredFile& copy, int id);
     AttributeValues TakeImageOver(const ImageRow& row, const TDicomObject& image, TStoredFile& copy);
     void TakeAlong(
         const ImageRow& former, int patient, const QString& file, const IConnection& connection) const;
-    void FinishStored(const TStoredFile& copy, int id);
     Obstacle AddOrReplace(
         const TDicomObject& image, TStoredFile& copy, const std::optional<KnownFile>& lacking, int& id);
     ImageDatabase GetDatabase() const { return {m_databaseFile, m_picDir, m_smallPicDir}; }
