@@ -132,23 +132,23 @@ public:
 // An image with the rows above it. The numbers are ids of the database.
 struct TImageRecord
 {
-    QString patientName;
-    QString patientID;
-    QDate patientBirthDate;
+    QString patientName = {};
+    QString patientID = {};
+    QDate patientBirthDate = {};
     int patientDBID = -1;
-    QString studyInstanceUID;
+    QString studyInstanceUID = {};
     int studyDBID = -1;
-    QString studyDescription;
-    QDate studyDate;
-    QString studyTime; // HHMMSS
-    QString seriesInstanceUID;
+    QString studyDescription = {};
+    QDate studyDate = {};
+    QString studyTime = {}; // HHMMSS
+    QString seriesInstanceUID = {};
     int seriesDBID = -1;
-    QString seriesDescription;
-    QDate seriesDate;
-    QString modality;
-    QString seriesNumber;
-    QString sopInstanceUID;
-    QString sopClassUID; // empty in rows of older programs
+    QString seriesDescription = {};
+    QDate seriesDate = {};
+    QString modality = {};
+    QString seriesNumber = {};
+    QString sopInstanceUID = {};
+    QString sopClassUID = {}; // empty in rows of older programs
     int instanceDBID = -1;
 };
 

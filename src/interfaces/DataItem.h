@@ -46,11 +46,11 @@ Q_DECLARE_OPERATORS_FOR_FLAGS(DataItemOptions)
 // The texts by which items are grouped.
 struct ItemIdentity
 {
-    QString patientName;
-    QString patientID;
-    QString studyInstanceUID;
-    QString seriesInstanceUID;
-    QString sopInstanceUID;
+    QString patientName = {};
+    QString patientID = {};
+    QString studyInstanceUID = {};
+    QString seriesInstanceUID = {};
+    QString sopInstanceUID = {};
 };
 
 class IDataItem

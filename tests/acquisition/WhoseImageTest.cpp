@@ -150,7 +150,17 @@ protected:
     void Pick(const QString& name)
     {
         Search(name);
-        QTest::mouseClick(m_list->findChild<QTreeView*>()->viewport(), Qt::LeftButton, {}, QPoint(40, 5));
+        // The list may still refresh, and begin with somebody else.
+        auto* const list = m_list->findChild<QTreeView*>();
+        QRect row;
+        ASSERT_TRUE(WaitFor([&] {
+            for (int column = 0; row.isEmpty() && column < list->model()->columnCount(); ++column)
+                for (const QModelIndex& cell : list->model()->match(list->model()->index(0, column),
+                         Qt::DisplayRole, name, 1, Qt::MatchStartsWith))
+                    row = list->visualRect(cell);
+            return !row.isEmpty();
+        }));
+        QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, QPoint(40, row.center().y()));
         m_list->window()->close();
         EXPECT_TRUE(WaitFor([&] {
             return GetDataContainer2().GetCurrentPatientKey()
@@ -351,6 +361,8 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
             Answer::Ok, "Jane", 0},
         {"corrected while the scanner works",
             "new Jane, press Scan, image 1, correct Jane, image 2, close study", Answer::Cancel, "", 0},
+        {"corrected before the first image", "new Jane, press Scan, correct Jane, image 1", Answer::Cancel,
+            "Jane^New", 0},
         {"the next patient, with the program still open",
             "new Jane, press Scan, image 1, new John, press Scan, image 2", Answer::Cancel, "Jane John", 0},
         {"the workstation was killed, and its program goes on", "open John, image 1", Answer::No, "", 1},

@@ -50,11 +50,17 @@ d.save_as(sys.argv[1] + '/0/1/I0000006')
 )";
 
 constexpr char kReadDisc[] = R"(
-import subprocess, sys
+import subprocess, sys, pydicom
 from pydicom.fileset import FileSet
 path = sys.argv[1] + '/DICOMDIR'
 check = subprocess.run(['dciodvfy', path], capture_output=True, text=True, errors='replace').stderr
 print('\n'.join(line for line in check.splitlines() if line.startswith('Error')), end='')
+directory = pydicom.dcmread(path)
+next = {r.seq_item_tell: r.OffsetOfTheNextDirectoryRecord for r in directory.DirectoryRecordSequence}
+last = directory.OffsetOfTheFirstDirectoryRecordOfTheRootDirectoryEntity
+while next[last]:
+    last = next[last]
+print('the last patient', last == directory.OffsetOfTheLastDirectoryRecordOfTheRootDirectoryEntity)
 for i in FileSet(path):
     d = i.load()
     same = d.SOPInstanceUID == i.SOPInstanceUID and d.SOPClassUID == i.SOPClassUID
@@ -89,6 +95,7 @@ TEST_F(DicomDir, IsReadByOtherPrograms)
             list, folder.path(), {.explicitLengths = explicitLengths, .institution = "Korvu, '"});
         EXPECT_EQ(result.unreadableFiles, QStringList(files.Path("broken")));
         const std::string expected =
+            "the last patient True\n"
             "M\u00DCLLER^EVA 20210101 IMAGE 0/0/I0000002 True\n"
             "M\u00DCLLER^EVA 20200101 SR DOCUMENT 0/1/I0000005 True\n"
             "M\u00DCLLER^EVA 20190101 ENCAP DOC 0/1/I0000006 True\n"

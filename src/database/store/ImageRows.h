@@ -14,7 +14,7 @@ struct ImagePlace
     int patient = -1;
     int study = -1;
     int series = -1;
-    QString stem;       // of the names of the series' files
+    QString stem = {};  // of the names of the series' files
     int lastNumber = 0; // the highest number that an image of the series has or had; none is given twice
 };
 

@@ -13,7 +13,7 @@
 struct MouseTool
 {
     QLatin1String name; // in the file of the settings
-    text::Number caption;
-    std::shared_ptr<IUserEvents> handler; // gets all events from the press of the button to its release
-    bool isForLeftButton = true;          // false for tools that act on the press: a left click selects
+    text::Number caption = {};
+    std::shared_ptr<IUserEvents> handler = {}; // gets all events from the press of the button to its release
+    bool isForLeftButton = true;               // false for tools that act on the press: a left click selects
 };

@@ -13,6 +13,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDir>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QSpinBox>
@@ -47,14 +48,13 @@ const struct
     {"DicomService.ini", "DICOM", {{"PDUSize", "8192"}, {"Maxconnections", "500"}}},
 };
 
-// All files of the data folder, by their names.
+// The settings in the data folder, by the names of their files.
 std::map<QString, TIniFile> LoadFiles()
 {
     std::map<QString, TIniFile> files;
-    for (const char* name : {"Display.ini", "DicomService.ini", "Config/GlobalData.ini", "Config/Archive.ini",
-             "Config/Institution.ini", "Config/Integration.ini", "Config/WorklistSCP.ini",
-             "Config/WorklistSCU.ini"})
-        files.emplace(name, TIniFile::Load(DataPath(QLatin1String(name))));
+    for (const QString& folder : {QString(), QStringLiteral("Config/")})
+        for (const QString& name : QDir(DataPath(folder)).entryList({"*.ini"}, QDir::Files))
+            files.emplace(folder + name, TIniFile::Load(DataPath(folder + name)));
     return files;
 }
 
