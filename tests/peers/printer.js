@@ -13,13 +13,14 @@
 //   stall     true: never answers an image
 //   early     true: tells of the job before the print action is answered
 //   pause     milliseconds between two events
+//   single    true: has one connection at a time
 //   events    what it tells of each job in turn: [1, 2, 3] or [[4, "FILM JAM"]]; without it there is no job to tell of
 const fs = require('fs');
 const path = require('path');
 const { Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
 
 const [port, folder, behaviour] = process.argv.slice(2);
-const { classes, status = {}, delay = 0, drop, stall, early, pause = 0, events } = JSON.parse(behaviour || '{}');
+const { classes, status = {}, delay = 0, drop, stall, early, pause = 0, single, events } = JSON.parse(behaviour || '{}');
 
 const kFilmSession = '1.2.840.10008.5.1.1.1';
 const kFilmBox = '1.2.840.10008.5.1.1.2';
@@ -165,4 +166,5 @@ log.disableAll();
 const server = new Server(Printer);
 server.on('networkError', () => {});
 server.listen(Number(port));
+if (single) server.server.maxConnections = 1;
 server.server.on('listening', () => console.log(server.server.address().port));

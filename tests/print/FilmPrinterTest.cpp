@@ -246,6 +246,20 @@ TEST_F(FilmPrinter, ThePrinterIsSwitchedOffAndComesBack)
     EXPECT_TRUE(peer->Received().contains("1.json"));
 }
 
+TEST_F(FilmPrinter, SeveralWorkstationsShareOneWithASingleConnection)
+{
+    REQUIRE_PROVIDER();
+    const TPeer peer = MakePeer(R"({"single": true})");
+    TDicomPrinter& printer = Connect(peer);
+    ASSERT_TRUE(WaitFor([&] { return printer.GetStatus().status == "NORMAL"; }));
+    TPrintParam params = printer.GetParams();
+    params.name = QStringLiteral("Lab of others");
+    TDicomPrinter other(params);
+    other.Start({}, kShortPauses);
+    EXPECT_TRUE(WaitFor([&] { return other.GetStatus().status == "NORMAL"; }));
+    EXPECT_TRUE(WaitForState(Print(), PrintJobState::Done));
+}
+
 // What a program leaves that ends, or is killed, while it sends.
 TEST_F(FilmPrinter, AfterARestartNothingIsPrintedTwice)
 {

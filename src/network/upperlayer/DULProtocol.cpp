@@ -1,6 +1,5 @@
 #include "network/upperlayer/DULProtocol.h"
 
-#include "foundation/services/Log.h"
 #include "network/upperlayer/ProtocolTrace.h"
 
 using namespace std::chrono_literals;
@@ -71,11 +70,8 @@ Condition TDULProtocol::RequestAssociation()
     Condition result = Dispatch(ProtocolEvent::Connected);
     if (ConditionSucceeded(result))
         result = ReadPDU(std::min(kAnswerLimit, m_timeout));
-    if (result == Condition::ReadTimeout) {
-        const ConditionArguments where = {int(m_state), int(ProtocolEvent::TimerExpired)};
-        LogWarning(
-            QStringLiteral("DICOM"), ConditionText(Report(Condition::StateMachineError, where), where));
-    }
+    if (result == Condition::ReadTimeout)
+        Report(Condition::StateMachineError, {int(m_state), int(ProtocolEvent::TimerExpired)});
     if (ConditionSucceeded(result) && !IsEstablished())
         result = Report(Condition::UnexpectedPDU);
     if (!ConditionSucceeded(result))

@@ -365,6 +365,11 @@ void TDicomPrinter::Work(const std::stop_token& stop)
     std::vector<PrintJobPtr> waiting = GetJobs();
     std::erase_if(
         waiting, [](const PrintJobPtr& job) { return job->GetRecord().state != PrintJobState::Queued; });
+    if (!m_association && waiting.empty() && !m_statusDue.hasExpired()) {
+        if (Pause(stop, kListenTime))
+            m_statusDue = QDeadlineTimer(0);
+        return;
+    }
     const PrinterLink link = LinkOf(FindParams(), DicomserviceConfig().ServerAeTitle);
     const bool hasMoved = m_association && m_association->GetLink() != link;
     if (!hasMoved)
@@ -389,9 +394,12 @@ void TDicomPrinter::Work(const std::stop_token& stop)
     }
     if (const PrintJobPtr job = isLeaving ? nullptr : TakeNext(waiting))
         Send(*job, stop);
-    else
+    else if (HasJobs(kUnderWay))
         m_association->Listen(kListenTime);
     FollowJobs();
+    // Many printers talk to one workstation at a time.
+    if (!HasJobs(kUnderWay) && !HasJobs({PrintJobState::Queued}))
+        m_association.reset();
 }
 
 // Answers the parameters with the address that is in the file now, since another program may have changed it.
@@ -512,11 +520,11 @@ void TDicomPrinter::SetStatus(const PrinterStatus& status)
     m_status = status;
 }
 
-void TDicomPrinter::Pause(const std::stop_token& stop, std::chrono::milliseconds time)
+bool TDicomPrinter::Pause(const std::stop_token& stop, std::chrono::milliseconds time)
 {
     std::unique_lock lock(m_mutex);
     m_wake.wait_for(lock, stop, time, [this] { return m_hasNews; });
-    m_hasNews = false;
+    return std::exchange(m_hasNews, false);
 }
 
 void TDicomPrinter::Wake()

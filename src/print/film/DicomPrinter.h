@@ -110,7 +110,8 @@ private:
     bool IsDeleted() const;
     void Disconnect(const QString& reason);
     void SetStatus(const PrinterStatus& status);
-    void Pause(const std::stop_token& stop, std::chrono::milliseconds time);
+    // Answers whether news came: a film, or another address.
+    bool Pause(const std::stop_token& stop, std::chrono::milliseconds time);
     void Wake();
 
     const QString m_name;
