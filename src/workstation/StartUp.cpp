@@ -20,6 +20,7 @@
 #include "data/items/DicomDataFactory.h"
 #include "database/connection/ViewerDM2.h"
 #include "database/store/ImageStore.h"
+#include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
 #include "export/RegisterExport.h"
@@ -287,6 +288,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
         {"Data folder",
             [] {
                 FillDataFolder();
+                TakeOverFormerNotes();
                 // From a patient disc: what file dialogs remember mustn't stay on the computer.
                 if (QFileInfo::exists(DataPath(QStringLiteral("DICOMDIR"))))
                     QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, GetExeDir());

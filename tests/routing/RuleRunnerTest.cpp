@@ -5,6 +5,7 @@
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
+#include "platform/DataFolder.h"
 #include "routing/QueueFixture.h"
 #include "routing/queue/StationProtocol.h"
 #include "routing/rules/CopyFile.h"
@@ -279,7 +280,7 @@ TEST_F(RuleRunner, WaitsForTheDriveOfItsFolder)
     RoutingAction action{"TARCopyToFolderAction", {}};
     action.Set("Directory", m_folder.filePath("Copies"));
     // It lay on a share when the first study was copied.
-    QFile notes(m_application->GetConfigDir() + "PictureFolders.txt");
+    QFile notes(DataPath(kDatabaseFolder) + "/PictureFolders.txt");
     ASSERT_TRUE(notes.open(QFile::Append));
     notes.write((m_folder.filePath("Copies") + '\t' + m_folder.path() + "/\n").toUtf8());
     notes.close();

@@ -21,6 +21,7 @@ class FreshDatabase : public testing::EmptyTestEventListener
     // Not at the start of a test: the engine would begin before such a program has chosen its folder.
     void OnTestEnd(const testing::TestInfo&) override
     {
+        m_folder.remove(kDatabaseFolder + QStringLiteral("/PictureFolders.txt"));
         if (!m_folder.exists(kDatabaseFile))
             return;
         GetConnectionPool().DropIdleConnections();

@@ -2,8 +2,8 @@
 
 #include "database/DatabaseTexts.h"
 #include "foundation/texts/Texts.h"
-#include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataBase.h"
+#include "platform/DataFolder.h"
 #include "platform/Drive.h"
 
 #include <QDirIterator>
@@ -20,10 +20,13 @@ constexpr char kMarkText[] =
     "The workstation keeps its images in this folder. Without this file it stores none here, because the "
     "disk of the folder may not be mounted.\r\n";
 
-// The paths of all folders that were marked, one a line; of the others, their drives behind them.
+const QLatin1String kNotes("PictureFolders.txt");
+
+// The paths of all folders that were marked, one a line; of the others, their drives behind them. They lie
+// beside the database, since settings are copied to other workstations.
 QString NotesFile()
 {
-    return GetApplication()->GetConfigDir() + QStringLiteral("PictureFolders.txt");
+    return DataPath(kDatabaseFolder) + u'/' + kNotes;
 }
 
 QStringList ReadNotes()
@@ -40,11 +43,17 @@ void Note(const QString& line)
     const std::lock_guard lock(mutex);
     if (noted.contains(line))
         return;
-    QDir().mkpath(GetApplication()->GetConfigDir());
+    QDir().mkpath(DataPath(kDatabaseFolder));
     QFile notes(NotesFile());
     if (!ReadNotes().contains(line) && notes.open(QFile::WriteOnly | QFile::Append | QFile::Unbuffered))
         notes.write(line.toUtf8() + '\n');
     noted.insert(line);
+}
+
+// Who marks a new folder notes it afterwards: so the mark of another program is seen here.
+bool HasLostItsMark(const QString& folder)
+{
+    return ReadNotes().contains(folder) && !QFile::exists(folder + kMark);
 }
 
 [[noreturn]] void RaiseMissing(const QString& folder)
@@ -70,10 +79,19 @@ bool HoldsStoredImages(const QString& folder)
         .hasNext();
 }
 
+void TakeOverFormerNotes()
+{
+    const QString former = DataPath(kConfigFolder) + u'/' + kNotes;
+    if (QDir(DataPath(kDatabaseFolder)).entryList({QStringLiteral("*.?db")}, QDir::Files).isEmpty())
+        QFile::remove(former);
+    else
+        QFile::rename(former, NotesFile());
+}
+
 void RequirePictureFolder(const QString& folder, const std::function<bool()>& mayBeNew)
 {
     if (!QFile::exists(folder + kMark)) {
-        if (ReadNotes().contains(folder) || (mayBeNew && !mayBeNew()))
+        if (HasLostItsMark(folder) || (mayBeNew && !mayBeNew()))
             RaiseMissing(folder);
         QDir().mkpath(folder);
         if (IsDriveMissing(folder))
@@ -88,7 +106,7 @@ void RequirePictureFolder(const QString& folder, const std::function<bool()>& ma
 
 bool IsPictureFolderMissing(const QString& folder)
 {
-    return !QFile::exists(folder + kMark) && (ReadNotes().contains(folder) || IsDriveMissing(folder));
+    return !QFile::exists(folder + kMark) && (HasLostItsMark(folder) || IsDriveMissing(folder));
 }
 
 void MarkArchive(const TOnlineArchive& archive, bool isNew)

@@ -9,6 +9,10 @@
 // By their names.
 bool HoldsStoredImages(const QString& folder);
 
+// Former versions noted the folders among the settings. Where there is no database yet, these were copied from
+// another workstation, whose folders say nothing here. To be called before the database is made.
+void TakeOverFormerNotes();
+
 // To be called before an image is written into the picture folder of a database, or into an archive. The
 // first time, the folder gets a file that marks it, and the workstation notes its path. From then on the file
 // must be there, and at once when the folder can't be new: that is only asked when there is no mark. Raises
