@@ -6,6 +6,7 @@
 #include "database/archive/DiscArchive.h"
 #include "database/archive/OnlineArchive.h"
 #include "database/correct/Corrections.h"
+#include "database/store/DeletedFiles.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -252,6 +253,23 @@ TEST_F(Archive, MissesEachOfItsDisks)
     EXPECT_EQ(Count("deletion"), 1) << "the file waits for the archive";
     EXPECT_TRUE(QFile::exists(image));
     EXPECT_TRUE(QDir(folder).isEmpty());
+}
+
+// Another workstation on this database has no archive.
+TEST_F(Archive, KeepsNothingThatIsDeletedWhereNobodyKnowsIt)
+{
+    const TOnlineArchive archive = UseArchive(m_folder.path());
+    StoreOld("1", 1);
+    EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+    OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
+    m_store.DeleteStudy({.studyInstanceUID = "1"}, true);
+    EXPECT_EQ(Count("deletion"), 1);
+    EXPECT_TRUE(QDirIterator(archive.path, {"I*"}, QDir::Files, QDirIterator::Subdirectories).hasNext());
+
+    OnlineArchiveConfig().Archives = std::vector{archive};
+    RemoveDeletedFiles(GetCurrentDatabase());
+    EXPECT_EQ(Count("deletion"), 0);
+    EXPECT_FALSE(QDirIterator(archive.path, {"I*"}, QDir::Files, QDirIterator::Subdirectories).hasNext());
 }
 
 // An older version has archived the only study, and the disk is away when this one first starts.

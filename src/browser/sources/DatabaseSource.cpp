@@ -68,6 +68,13 @@ void MarkAsSeen(const TImageKeys& keys)
     }
 }
 
+bool IsInOnlineArchive(int imageID)
+{
+    TSqlQuery row(GetConnection(),
+        "SELECT id FROM dicinstance WHERE id = :id AND archived = 'T' AND COALESCE(archivestatus, 0) < 80");
+    return row.Bind("id", imageID).ExecFirst();
+}
+
 // "Knee, 5 Jan 2026, 10:15"
 QString DescribeStudy(const QString& description, QDate date, QTime time)
 {
@@ -344,6 +351,7 @@ void TDicomDBSource::Move(
 
     const auto tree = std::make_shared<TStudyTree>();
     MoveCounts counts;
+    int lastImage = -1;
     const auto retrieval = GetDataBase()->CreateRetrieval();
     retrieval->SetOnLevelItem([&](const TDataset&, int expected) { counts.remaining = expected; });
     retrieval->SetOnRecord([&](const TImageRecord& record, const std::shared_ptr<IFullPath>& path) {
@@ -352,6 +360,7 @@ void TDicomDBSource::Move(
         tree->Add(record, path);
         --counts.remaining;
         ++(path->IsResolved() ? counts.completed : counts.failed);
+        lastImage = record.instanceDBID;
         notify(counts);
     });
     try {
@@ -367,7 +376,7 @@ void TDicomDBSource::Move(
         throw EEmptyStudy(Text(text::StudyHasNoImages));
     }
     if (counts.completed == 0)
-        throw EInOutError(Text(text::NoImageFound));
+        throw EInOutError(Text(IsInOnlineArchive(lastImage) ? text::ArchiveOutOfSight : text::NoImageFound));
 
     RunInMainThread([wish = request.wish, tree, stop, level = LevelOf(keys)] {
         if (!wish || stop.stop_requested())

@@ -156,8 +156,11 @@ try {
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
     const bool isArchiveMissing = IsArchiveMissing();
+    const bool hasNoArchive = OnlineArchiveConfig().FindAllArchives().empty();
     for (const auto& [id, deletion] : noted) {
-        if (deletion.wait && isArchiveMissing)
+        // Perhaps another workstation knows the archive.
+        const bool isOutOfSight = isArchiveMissing || (hasNoArchive && deletion.areArchived);
+        if (deletion.wait && isOutOfSight)
             continue;
         std::vector<DeletedImage> left;
         for (std::span rest(deletion.images); !rest.empty();) {
@@ -171,7 +174,7 @@ try {
             series.insert(image.stem);
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
-        if (left.empty() || !isArchiveMissing)
+        if (left.empty() || !isOutOfSight)
             TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
                 .Bind("id", id)
                 .Exec();
