@@ -380,4 +380,5 @@ inline constexpr Number RetrievesWereCutOff{54104};
 inline constexpr Number PicturesMayNamePatient{54203};
 inline constexpr Number TypedTextsNotAnonymous{54205};
 inline constexpr Number ArchiveOutOfSight{54790};
+inline constexpr Number IDOfAnother{54792};
 }

@@ -216,4 +216,5 @@ inline constexpr Number SharpPixels{54001};
 inline constexpr Number SmoothPixels{54002};
 inline constexpr Number SmoothestPixels{54003};
 inline constexpr Number ValuesInLines{54004};
+inline constexpr Number NothingIsArchived{54791};
 }

@@ -25,7 +25,6 @@ inline constexpr Number MailAddressInvalid{53304};
 inline constexpr Number KeyMissing{53305};
 inline constexpr Number MailPasswordUnreadable{53306};
 inline constexpr Number KeyUnused{53316};
-inline constexpr Number RuleNamesNoStation{53703};
 inline constexpr Number MissingImages{53704};
 inline constexpr Number FoldersNotThere{53705};
 inline constexpr Number CopiedWithoutMissing{53706};

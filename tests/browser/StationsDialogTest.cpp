@@ -3,6 +3,7 @@
 #include "database/connection/Schema.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
+#include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "platform/DataFolder.h"
 #include "routing/queue/Compression.h"
@@ -85,6 +86,24 @@ TEST_F(StationsDialog, AddsChangesAndDeletesAtOnce)
     EXPECT_EQ(LineCount(), 0);
     EXPECT_TRUE(LoadStations().empty());
     EXPECT_FALSE(Button("Edit")->isEnabled());
+}
+
+TEST_F(StationsDialog, TellsOfRulesThatKnowItUnderItsFormerName)
+{
+    AutoroutingConfig().Rules = std::vector<RoutingRuleTexts>{
+        {"CTs", true, "(Tag00080060 = 'CT')", {{"TARDicomSendAction", "DICOMAddress=//archive"}}},
+        {"Off", false, "(Tag00080060 = 'MR')", {{"TARDicomSendAction", "DICOMAddress=//archive"}}}};
+    TServerEntryDB station{.description = "Archive", .aeTitle = "PACS", .hostname = "10.0.0.1"};
+    SaveStation(station);
+    m_dialog.emplace();
+    const TMessageAnswers answers{Answer::Yes};
+    for (const char* name : {"ARCHIVE", "Long-term archive"}) {
+        Button("Edit")->click();
+        Type(name, "PACS", "10.0.0.1");
+        Button("Save")->click();
+    }
+    ASSERT_EQ(answers.Texts().size(), 1);
+    EXPECT_TRUE(answers.Texts().first().contains("CTs") && !answers.Texts().first().contains("Off"));
 }
 
 TEST_F(StationsDialog, OffersEveryCompression)

@@ -4,6 +4,7 @@
 #include "browser/correct/PersonNameParts.h"
 #include "foundation/dicom/DicomUID.h"
 #include "foundation/files/DefaultProgram.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -329,7 +330,7 @@ bool TNewPatientForm::Check(const Records& now)
     if (isSame
         || !(IsPatientTaken(patient.patientName, patient.patientID, patient.id)
             || IsPatientTaken(plainName, patient.patientID, patient.id)))
-        return true;
+        return patient.patientID == m_before.patient.patientID || MayHaveID(patient);
     const QString shown = u'\'' + QString(patient.patientName).replace(u'^', QStringLiteral(", ")) + u'\'';
     const QStringList parts = Text(text::PatientExists).split(QStringLiteral("%s"));
     const QString id = u'\'' + patient.patientID + u'\'';
@@ -341,6 +342,21 @@ bool TNewPatientForm::Check(const Records& now)
             + Text(text::MergeInstead).arg(Text(text::MergeStudies).remove(QStringLiteral("...")));
     ShowMessage(message, MessageKind::Warning, windowTitle());
     m_familyName->setFocus();
+    return false;
+}
+
+// A typing error would file his images under somebody else, in archives that go by the ID. Names change, too.
+bool TNewPatientForm::MayHaveID(const TDBPatient& patient)
+{
+    const auto owner = FindOwnerOfID(patient.patientID, patient.id);
+    if (!owner
+        || AskYesNo(Text(text::IDOfAnother)
+                        .arg(patient.patientID, PersonNameToDisplayText(*owner),
+                            PersonNameToDisplayText(patient.patientName)),
+            Answer::No, windowTitle()))
+        return true;
+    m_patientID->setFocus();
+    m_patientID->selectAll();
     return false;
 }
 

@@ -47,6 +47,7 @@ private:
     void ShowRecords();
     Records ReadRecords() const;
     bool Check(const Records& now);
+    bool MayHaveID(const TDBPatient& patient);
     bool Refuse(QWidget* field, const QString& text);
     void SaveEdited(const Records& now);
     void LoadPhysicians();

@@ -4,9 +4,12 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/gui/TitleValidator.h"
 #include "frame/gui/WindowSize.h"
 #include "routing/queue/Compression.h"
+#include "routing/rules/Action.h"
+#include "routing/rules/DicomAddress.h"
 
 #include <QCheckBox>
 #include <QCloseEvent>
@@ -64,6 +67,23 @@ QWidget* AddField(QGridLayout* grid, int row, int column, text::Number text, QWi
     grid->addWidget(label, row, column);
     grid->addWidget(field, row, column + 1);
     return label;
+}
+
+// Rules know a station by its name: those wait from now on that name one which is renamed or deleted.
+void TellOfRulesFor(const QString& name)
+{
+    if (name.isEmpty() || FindStation(name))
+        return;
+    QStringList waiting;
+    for (const RoutingRuleTexts& rule :
+        AutoroutingConfig().FindSavedRules().value_or(AutoroutingConfig().Rules.Get()))
+        if (rule.active && std::ranges::any_of(rule.actions, [&](const RoutingActionTexts& action) {
+                const QString address = ReadAction(action.type, action.data).Get("DICOMAddress");
+                return ExtractStationName(address).compare(name, Qt::CaseInsensitive) == 0;
+            }))
+            waiting << Text(text::RuleNamesNoStation).arg(rule.name, name);
+    if (!waiting.isEmpty())
+        ShowMessage(waiting.join(u'\n'), MessageKind::Warning);
 }
 
 }
@@ -248,6 +268,7 @@ void TServerListFormDB::Delete()
     if (!selected
         || !AskYesNo(Text(text::DeleteStation).arg(selected->description), Answer::No, windowTitle()))
         return;
+    const QString name = selected->description;
     try {
         DeleteStation(*selected);
     } catch (const EStationGone&) {
@@ -255,6 +276,7 @@ void TServerListFormDB::Delete()
         throw;
     }
     Refresh();
+    TellOfRulesFor(name);
 }
 
 void TServerListFormDB::Save()
@@ -272,9 +294,11 @@ void TServerListFormDB::Save()
         m_edited = *GetSelected(); // a second click on Save replaces the change that the user now knows of
         throw;
     }
+    const QString formerName = m_edited->description;
     EndEdit();
     Refresh(station.id);
     m_list->setFocus();
+    TellOfRulesFor(formerName);
 }
 
 void TServerListFormDB::Cancel()

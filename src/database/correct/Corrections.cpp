@@ -585,6 +585,19 @@ bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID)
     return filter.BindTo(query).ExecFirst();
 }
 
+std::optional<QString> FindOwnerOfID(const QString& patientID, int exceptID)
+{
+    TSqlFilter filter;
+    filter.AddText(QStringLiteral("tag00100020"), patientID, Wildcards::None);
+    filter.Add(QStringLiteral("id <> %1"), exceptID);
+    TSqlQuery query(
+        GetConnection(), QStringLiteral("SELECT FIRST 2 tag00100010 FROM dicpat") + filter.Where());
+    if (!filter.BindTo(query).ExecFirst())
+        return {};
+    const QString name = query.GetText(0);
+    return query.Next() ? std::nullopt : std::optional(name);
+}
+
 int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database)
 {
     TSqlFilter filter = images;

@@ -145,6 +145,7 @@ enum Number : int
     OthersBeingLoaded = 53441,
     NoPrintServer = 53581,
     ArchiveIsForOneDatabase = 53701,
+    RuleNamesNoStation = 53703,
     LeftOutAsDocuments = 54201,
     NothingToSendAnonymously = 54202,
     OnlyFirstPages = 54603,

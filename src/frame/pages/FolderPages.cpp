@@ -162,6 +162,16 @@ void AddActiveArchive(TConfigPage& page, TOnlineArchiveConfig& config)
                                          }});
 }
 
+void AddEveryNight(TConfigPage& page, TOnlineArchiveConfig& config)
+{
+    page.AddWide(MakeCheckBox(Text(text::ArchiveEveryNight), BindingOf(config.Active)));
+    const Editor note = MakeNote([] { return Text(text::NothingIsArchived); });
+    page.AddWide({note.widget, [note, &config] {
+                      note.show();
+                      note.widget->setVisible(config.Active && !config.GetActiveArchive());
+                  }});
+}
+
 std::vector<Choice<QTime>> HalfHours()
 {
     std::vector<Choice<QTime>> times;
@@ -273,7 +283,7 @@ std::vector<PageRow> FolderPages()
                     {AddArchives},
                     {AddArchiveHint},
                     {AddActiveArchive},
-                    {text::ArchiveEveryNight, &Online::Active},
+                    {AddEveryNight},
                     {text::Between, &Online::ScheduledStart, {.choices = HalfHours()}},
                     {text::RuleJoinAnd, &Online::ScheduledEnd, {.choices = HalfHours()}},
                     {text::OlderThan, &Online::MinAgeInDays, {.choices = Ages(), .name = AgeText}},
