@@ -8,6 +8,7 @@
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
 #include "support/ScopedService.h"
+#include "support/WaitFor.h"
 
 #include <QBuffer>
 #include <QDir>
@@ -297,6 +298,26 @@ TEST_F(Storage, TheReceiverCountsItsGuestsAndSendsThemHome)
     const QDeadlineTimer limit(2s);
     m_receiver.Stop();
     EXPECT_FALSE(limit.hasExpired());
+    EXPECT_EQ(guest.ReceiveCommand(10s).condition, Condition::PeerAborted);
+}
+
+TEST_F(Storage, AGuestWhoSaysNothingGivesWayToANewOne)
+{
+    m_settings.maxConnections = 1;
+    m_settings.patience = 0s;
+    Restart();
+    TDIMSEServices guest;
+    guest.Parameters().node = m_images.node;
+    guest.RequestServiceClass(kVerificationClass, {kImplicit});
+    OpenAssociation(guest);
+    EXPECT_TRUE(WaitFor([&] {
+        try {
+            EchoNode(m_images.node);
+            return true;
+        } catch (const EAbort&) {
+            return false;
+        }
+    }));
     EXPECT_EQ(guest.ReceiveCommand(10s).condition, Condition::PeerAborted);
 }
 

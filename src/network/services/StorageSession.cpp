@@ -61,9 +61,10 @@ bool IsFuller(const QString& folder, int percent)
 }
 
 TStorageSession::TStorageSession(
-    const ReceiverSettings& settings, const StoreImage& store, std::stop_token stop)
+    const ReceiverSettings& settings, const StoreImage& store, PauseStart& pauseStart, std::stop_token stop)
     : m_settings(settings)
     , m_store(store)
+    , m_pauseStart(pauseStart)
     , m_services(kSilence, std::move(stop))
 {
     const auto maximum = std::uint32_t(std::max(settings.maxPDU, 0));
@@ -117,7 +118,9 @@ void TStorageSession::AnswerContexts()
 // False when the association is over.
 bool TStorageSession::ServeNext()
 {
+    m_pauseStart = std::chrono::steady_clock::now();
     const auto [condition, request, contextID] = m_services.ReceiveAnyCommand(kSilence);
+    m_pauseStart = kNoPause;
     if (condition == Condition::PeerRequestedRelease) {
         m_services.ConfirmRelease();
         return false;
