@@ -10,6 +10,7 @@
 #include <QFile>
 
 #include <filesystem>
+#include <mutex>
 
 using namespace std::chrono_literals;
 
@@ -185,6 +186,11 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
 {
     const DicomNode& node = m_services.Parameters().node;
     QString study;
+    // A small one can need gigabytes of memory until all that read it are done: one at a time.
+    static std::mutex deflatedImages;
+    std::unique_lock turn(deflatedImages, std::defer_lock);
+    if (identity.transferSyntaxUID == QLatin1String(syntax::DeflatedLittleEndian))
+        turn.lock();
     try {
         const QString fileName = stream.MoveToFile();
         TDicomObject object;
