@@ -11,6 +11,8 @@ foreach(target korvu-workstation Olvendo)
 endforeach()
 set_target_properties(korvu-workstation PROPERTIES INSTALL_RPATH "$ORIGIN/lib")
 set_target_properties(Olvendo PROPERTIES INSTALL_RPATH "$ORIGIN/program/lib")
+# Otherwise CMake keeps room for that path by empty entries: the folder in which the program is started.
+set_target_properties(korvu-workstation Olvendo PROPERTIES BUILD_WITH_INSTALL_RPATH ON)
 
 install(DIRECTORY ${PROJECT_SOURCE_DIR}/disc/ DESTINATION . USE_SOURCE_PERMISSIONS
     COMPONENT disc EXCLUDE_FROM_ALL)

@@ -1,7 +1,10 @@
-# Installs what packages.txt names and this machine lacks. Sourced by run and test.
+# Installs what packages.txt names and this machine lacks. Sourced by run and test. Its second part is only for
+# tests.
 prepare_machine()
 {
-    install_packages $(grep -v '^#' "$1/packages.txt" | while read -r package; do
+    local left_out='/^# Only for tests/,$d'
+    [ "${2-}" = tests ] && left_out=''
+    install_packages $(sed -e "$left_out" -e '/^#/d' "$1/packages.txt" | while read -r package; do
         [ -z "$package" ] && continue
         dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || echo "$package"
     done)

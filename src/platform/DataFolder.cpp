@@ -23,6 +23,15 @@ QString EntryInAnyCase(const QString& folder, const QString& name)
     return name;
 }
 
+// Only its user may look into a new one: it gets images of patients. Who shares an old one goes on doing so.
+QString MakeUsersFolder()
+{
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation);
+    QDir().mkpath(QFileInfo(folder).path());
+    QDir().mkdir(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    return folder + u'/';
+}
+
 QString FindDataFolder()
 {
     if (const QString named = qEnvironmentVariable("KORVU_DATA"); !named.isEmpty())
@@ -30,7 +39,7 @@ QString FindDataFolder()
     const QString own = QCoreApplication::applicationDirPath() + u'/';
     if (QFileInfo(own).isWritable() && QFileInfo(ResolvePath(own + kConfigFolder)).isDir())
         return own;
-    return QStandardPaths::writableLocation(QStandardPaths::AppLocalDataLocation) + u'/';
+    return MakeUsersFolder();
 }
 
 // Whether the file holds nothing but comments.

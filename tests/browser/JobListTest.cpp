@@ -10,6 +10,7 @@
 #include "support/WaitFor.h"
 
 #include <QPushButton>
+#include <QTextDocument>
 
 #include <gtest/gtest.h>
 
@@ -42,6 +43,18 @@ TEST(JobListModel, NewJobsComeAtTheTopAndOthersStayInPlace)
     EXPECT_EQ(Shown(model), "3a 4a 1a 2b");
     model.RemoveIf([](const JobListRow& row) { return row.id % 2 == 0; });
     EXPECT_EQ(Shown(model), "3a 1a");
+}
+
+// They come from other nodes, which mustn't have files of this computer shown.
+TEST(JobListModel, ToolTipsShowTextsThatLookLikeAPageAsTheyAre)
+{
+    const char* text = "<img src=file:///dev/zero> & Co";
+    TJobListModel model;
+    model.Show(Rows({{1, text}}));
+    QTextDocument tip;
+    tip.setHtml(model.index(0, 0).data(Qt::ToolTipRole).toString());
+    EXPECT_EQ(tip.toPlainText(), text);
+    EXPECT_EQ(model.index(0, 1).data(Qt::ToolTipRole), QString());
 }
 
 TEST(JobListForm, SendsFourAtATimeTheMostUrgentFirst)

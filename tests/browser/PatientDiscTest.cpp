@@ -18,6 +18,7 @@
 
 #include <QApplication>
 #include <QPushButton>
+#include <QRandomGenerator>
 
 namespace {
 
@@ -37,6 +38,7 @@ protected:
         TPatientCDBurnThread::Instance().Stop();
         qunsetenv("CUPS_SERVER");
         qputenv("PATH", m_path);
+        DataDir("CD").removeRecursively();
         DataDir("Discs").removeRecursively();
         DataDir("PatientDiscs").removeRecursively();
     }
@@ -59,6 +61,7 @@ protected:
     static PatientDisc Make(const std::vector<ImageToExport>& images, bool isEncrypted)
     {
         TPatientMediumOptions options;
+        options.copyCDFolder = true;
         for (const ImageToExport& image : images) {
             TDicomObject object;
             object.LoadFromFile(image.fileName);
@@ -117,7 +120,15 @@ protected:
 
 TEST_F(PatientDiscs, EncryptedOnesOpenWithTheirListedPassword)
 {
-    PatientDisc disc = Make({MakeImage("Doe")}, true);
+    const ImageToExport image = MakeImage("Doe");
+    TDicomObject noise; // like a compressed picture
+    noise.LoadFromFile(image.fileName);
+    QByteArray bytes(4 << 20, Qt::Uninitialized);
+    QRandomGenerator(1).fillRange(reinterpret_cast<quint32*>(bytes.data()), bytes.size() / 4);
+    noise.Data().Put(TElement::CreateFromData(0x00091001, bytes, VR::OB));
+    noise.SaveToFile(image.fileName);
+    Replace(DataPath("CD/viewer"), "");
+    PatientDisc disc = Make({image}, true);
     ASSERT_NE(disc.folder, nullptr);
     const QString label = disc.label;
     const QString password = disc.password;
@@ -137,9 +148,22 @@ TEST_F(PatientDiscs, EncryptedOnesOpenWithTheirListedPassword)
     EXPECT_EQ(RunPython("import sys, zipfile\n"
                         "archive = zipfile.ZipFile(sys.argv[1])\n"
                         "archive.setpassword(sys.argv[2].encode())\n"
-                        "print(archive.read('0/0/I0000000')[128:132], archive.read('DICOMDIR')[128:132])",
+                        "for name in '0/0/I0000000', 'DICOMDIR':\n"
+                        "    print(archive.open(name).read(132)[128:])",
                   {folder + "Data.zip", password}),
-        "b'DICM' b'DICM'\n");
+        "b'DICM'\nb'DICM'\n");
+    // The cipher falls when some of what it hides is known: the viewer, how an image begins, or a whole file.
+    PatientDisc open = Make({image}, false);
+    EXPECT_EQ(RunPython("import sys, zipfile, zlib\n"
+                        "known = zlib.crc32(open(sys.argv[2], 'rb').read())\n"
+                        "for file in sorted(zipfile.ZipFile(sys.argv[1]).infolist(), key=str):\n"
+                        "    if not file.flag_bits & 1:\n"
+                        "        print('open:', file.filename)\n"
+                        "    elif file.compress_type != zipfile.ZIP_DEFLATED or file.CRC == known:\n"
+                        "        print('known:', file.filename)",
+                  {folder + "Data.zip", open.folder->GetDisc() + "/Patient.cd"}),
+        "open: 0/\nopen: 0/0/\nopen: viewer\n");
+    open = {};
     EXPECT_EQ(Entries(DataPath("PatientDiscs")), QStringList());
 
     // The key is that of another workstation.

@@ -52,6 +52,13 @@ TEST_F(SendStudiesTest, LettersAreAcceptedInPicturesThatAreThereOnly)
     ASSERT_EQ(jobs.size(), 1u);
     EXPECT_TRUE(jobs[0].protocol.areLettersChecked);
     EXPECT_EQ(jobs[0].lastChecked, Count("dicinstance"));
+
+    Store({.study = "1.3",
+        .series = "1.3.1",
+        .instance = "1.3.1.1",
+        .others = {{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.1"}, {tag::Modality, "OT"}}});
+    SendStudies({{.studyInstanceUID = "1.3"}}, nullptr);
+    EXPECT_EQ(answers.Texts().size(), 2) << "a scanned film is stored like a radiograph";
 }
 
 TEST_F(SendStudiesTest, AJobStandsInOneListAlsoWhenMoreImagesHaveCome)

@@ -40,3 +40,31 @@ TEST(Disc, IsInstalledBesideTheWorkstationWithWhatItsProgramsNeed)
              "program/iconengines/libqsvgicon.so", "program/icons.rcc"})
         EXPECT_TRUE(QFile::exists(folder.filePath(file))) << file;
 }
+
+TEST(Workstation, TakesNoLibraryFromTheFolderInWhichItIsStarted)
+{
+    const QTemporaryDir folder;
+    QFile library(folder.filePath("libsodium.so.23")); // whoever loads it fails
+    ASSERT_TRUE(library.open(QFile::WriteOnly) && library.write("no library") > 0);
+    library.close();
+    OutputOf("env", {"-C", folder.path(), KORVU_BUILD "/korvu-workstation", "--version"});
+}
+
+TEST(Workstation, KeepsItsImagesFromOtherAccountsOfTheComputer)
+{
+    const QTemporaryDir home;
+    QProcess program;
+    auto environment = QProcessEnvironment::systemEnvironment();
+    environment.remove("KORVU_DATA");
+    for (const char* name : {"HOME", "XDG_DATA_HOME", "XDG_RUNTIME_DIR"})
+        environment.insert(name, home.path());
+    program.setProcessEnvironment(environment);
+    program.start(KORVU_BUILD "/korvu-workstation");
+    const QDir data(home.filePath("korvu-workstation"));
+    while (!data.exists("LANGUAGE.DAT") && !program.waitForFinished(50))
+        ;
+    program.kill();
+    program.waitForFinished();
+    ASSERT_TRUE(data.exists("LANGUAGE.DAT"));
+    EXPECT_FALSE(QFile::permissions(data.path()) & (QFile::ReadGroup | QFile::ExeGroup | QFile::ExeOther));
+}

@@ -8,6 +8,7 @@
 #include "network/services/StorageReceiver.h"
 #include "network/services/StoreImages.h"
 #include "support/ScopedService.h"
+#include "support/WaitFor.h"
 
 #include <QBuffer>
 #include <QDir>
@@ -298,6 +299,65 @@ TEST_F(Storage, TheReceiverCountsItsGuestsAndSendsThemHome)
     m_receiver.Stop();
     EXPECT_FALSE(limit.hasExpired());
     EXPECT_EQ(guest.ReceiveCommand(10s).condition, Condition::PeerAborted);
+}
+
+TEST_F(Storage, AGuestWhoSaysNothingGivesWayToANewOne)
+{
+    m_settings.maxConnections = 1;
+    m_settings.patience = 0s;
+    Restart();
+    TDIMSEServices guest;
+    guest.Parameters().node = m_images.node;
+    guest.RequestServiceClass(kVerificationClass, {kImplicit});
+    OpenAssociation(guest);
+    EXPECT_TRUE(WaitFor([&] {
+        try {
+            EchoNode(m_images.node);
+            return true;
+        } catch (const EAbort&) {
+            return false;
+        }
+    }));
+    EXPECT_EQ(guest.ReceiveCommand(10s).condition, Condition::PeerAborted);
+}
+
+// Each may fill the memory.
+TEST_F(Storage, DeflatedImagesAreStoredOneAtATime)
+{
+    m_settings.transferSyntaxes = QStringList(QLatin1String(syntax::DeflatedLittleEndian));
+    std::atomic<int> count = 0;
+    std::atomic<bool> haveMet = false;
+    TStorageReceiver receiver([&](const ReceivedImage&) {
+        ++count;
+        for (const QDeadlineTimer limit(300ms); !limit.hasExpired() && !haveMet;)
+            haveMet = count > 1;
+        --count;
+        return StoreStatus::Success;
+    });
+    receiver.Start(m_settings);
+    TDIMSEServices senders[2];
+    for (TDIMSEServices& sender : senders) {
+        sender.Parameters().node = {"TESTS", "KORVU", "127.0.0.1", std::uint16_t(receiver.GetPort())};
+        sender.RequestServiceClass(kCT, m_settings.transferSyntaxes);
+        OpenAssociation(sender);
+    }
+    for (TDIMSEServices& sender : senders) {
+        TDimseMessage request(CommandField::StoreRequest);
+        request.AnnounceDataSet();
+        request.Command().SetString(tag::AffectedSOPClassUID, kCT);
+        request.Command().SetString(tag::AffectedSOPInstanceUID, "1.1");
+        ASSERT_EQ(sender.SendCommand(1, request), Condition::Normal);
+        QBuffer stream;
+        stream.setData(qCompress(DatasetBytes("1.1", kExplicit)).sliced(6).chopped(4)); // without its frame
+        stream.open(QIODevice::ReadOnly);
+        ASSERT_EQ(sender.SendDataSet(1, stream), Condition::Normal);
+    }
+    for (TDIMSEServices& sender : senders) {
+        const auto answer = sender.ReceiveAnyCommand(10s);
+        ASSERT_TRUE(answer.message);
+        EXPECT_EQ(answer.message->GetStatus(), 0);
+    }
+    EXPECT_FALSE(haveMet);
 }
 
 TEST_F(Storage, WhoSaysNothingSoonMakesRoom)

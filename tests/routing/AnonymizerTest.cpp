@@ -598,5 +598,8 @@ TEST(Anonymizer, RefusesWhatMayNameThePatientUnseen)
             else
                 EXPECT_NO_THROW(Anonymize(*data, "key", isChecked)) << kind.sopClass;
         }
-    EXPECT_TRUE(OftenHasLetters({})) << "of a row that is older than the column";
+    const auto scan = MakeHeader(
+        {{tag::SOPClassUID, "1.2.840.10008.5.1.4.1.1.1"}, {tag::Modality, "OT"}, {tag::PatientName, "Doe"}});
+    EXPECT_THROW(Anonymize(*scan, "key"), EAbort) << "a film that is stored like a radiograph";
+    EXPECT_TRUE(OftenHasLetters({}, "US")) << "of a row that is older than the column";
 }

@@ -22,13 +22,15 @@ void AskAboutProblems(const TExportRun& run)
 }
 
 // Packs the images into an encrypted archive, and removes those that anybody could read. After a failure they
-// are removed with the folder of the disc.
+// are removed with the folder of the disc. The viewer stands in that archive without the password: as
+// everybody has its files, they would tell how to open the rest.
 void Encrypt(const TExportRun& run, PatientDisc& disc)
 {
     const QString images = disc.folder->GetImages();
     const QString target = disc.folder->GetDisc() + u'/';
     disc.password = MakeRandomPassword();
-    PackMediumFolder(run, images, target + QStringLiteral("Data.zip"), disc.password);
+    PackMediumFolder(
+        run, images, disc.folder->GetViewer(), target + QStringLiteral("Data.zip"), disc.password);
     TDirectoryHelper::DeleteDirectory(images, true);
     // An installation may have a program that unpacks the archive, which then goes onto the disc.
     for (const char* name : {"PatUnzip.exe", "Autorun.inf"})
@@ -53,7 +55,8 @@ PatientDisc MakePatientDisc(TExportRun& run, const std::vector<ImageToExport>& i
     const QString folder = isEncrypted ? disc.folder->GetImages() : disc.folder->GetDisc();
     LogMessage({}, QStringLiteral("Patient CD"),
         QStringLiteral("Creating patient medium image in %1...").arg(folder), LogLevel::Information);
-    disc.patients = TPatientMediumImageBuilder(options).Build(run, images, folder);
+    disc.patients = TPatientMediumImageBuilder(options).Build(
+        run, images, folder, isEncrypted ? disc.folder->GetViewer() : QString());
     AskAboutProblems(run);
     CopyWholeFile(folder + QStringLiteral("/DICOMDIR"), disc.folder->GetDirectoryCopy());
     if (isEncrypted) {

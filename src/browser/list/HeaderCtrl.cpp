@@ -1,6 +1,7 @@
 #include "browser/list/HeaderCtrl.h"
 
 #include "browser/list/RowDelegate.h"
+#include "foundation/texts/DisplayText.h"
 
 #include <QKeyEvent>
 #include <QScopedValueRollback>
@@ -28,7 +29,7 @@ void THeaderCtrl::ShowColumns(const TTagItems& columns, TDSOptions options)
     m_captions.setColumnCount(static_cast<int>(columns.size()));
     for (int i = 0; i < count(); ++i) {
         m_captions.setHeaderData(i, Qt::Horizontal, columns[i].description);
-        m_captions.setHeaderData(i, Qt::Horizontal, columns[i].description.toHtmlEscaped(), Qt::ToolTipRole);
+        m_captions.setHeaderData(i, Qt::Horizontal, ToolTipText(columns[i].description), Qt::ToolTipRole);
         setSectionHidden(i, !columns[i].visible);
         if (columns[i].visible)
             resizeSection(i, TRowDelegate::CellWidth(columns[i], font()));

@@ -94,7 +94,7 @@ void TPicList::ShowSeries()
         // A series without a UID or record can't be told from the rest of its study, so it can't be selected
         // alone.
         item->setSelectable(!series.seriesUID.isEmpty() || !series.record.isEmpty());
-        item->setToolTip(series.seriesDescription.toHtmlEscaped());
+        item->setToolTip(ToolTipText(series.seriesDescription));
         m_items.appendRow(item);
     }
     LoadPictures();

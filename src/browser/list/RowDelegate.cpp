@@ -1,4 +1,5 @@
 #include "browser/list/RowDelegate.h"
+#include "foundation/texts/DisplayText.h"
 
 #include <QAbstractItemView>
 #include <QApplication>
@@ -189,10 +190,6 @@ bool TRowDelegate::helpEvent(
             && QFontMetrics(font).horizontalAdvance(content) > cell.rect.width() - 2 * kCellMargin)
             text = content;
     });
-    // The text is escaped, since it comes from discs and nodes.
-    QToolTip::showText(event->globalPos(),
-        text.isEmpty() ? QString()
-                       : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()),
-        view);
+    QToolTip::showText(event->globalPos(), ToolTipText(text), view);
     return true;
 }

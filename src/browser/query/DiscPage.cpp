@@ -4,6 +4,7 @@
 #include "browser/sources/DicomDirSource.h"
 #include "foundation/files/DefaultProgram.h"
 #include "foundation/services/Guarded.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -108,7 +109,7 @@ void TDiscPage::FindReport()
         m_report = m_reports->Find(study);
     }
     m_showReport->setEnabled(!m_report.isEmpty());
-    m_showReport->setToolTip(m_report);
+    m_showReport->setToolTip(ToolTipText(m_report));
 }
 
 void TDiscPage::ShowReport()

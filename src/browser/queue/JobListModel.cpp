@@ -1,6 +1,7 @@
 #include "browser/queue/JobListModel.h"
 
 #include "browser/BrowserTexts.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "routing/queue/SendJob.h"
 
@@ -77,8 +78,10 @@ int TJobListModel::columnCount(const QModelIndex& parent) const
 
 QVariant TJobListModel::data(const QModelIndex& index, int role) const
 {
-    if (role == Qt::DisplayRole || role == Qt::ToolTipRole)
+    if (role == Qt::DisplayRole)
         return m_rows[index.row()]->texts[index.column()];
+    if (role == Qt::ToolTipRole)
+        return ToolTipText(m_rows[index.row()]->texts[index.column()]);
     if (role == Qt::TextAlignmentRole && index.column() == kImages)
         return QVariant(Qt::AlignRight | Qt::AlignVCenter);
     if (role == Qt::SizeHintRole)

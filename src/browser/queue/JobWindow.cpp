@@ -43,6 +43,7 @@ TJobWindow::TJobWindow(const QString& title)
     m_statusInformation->setAlignment(Qt::AlignLeft | Qt::AlignTop);
     m_statusInformation->setMinimumHeight(2 * fontMetrics().lineSpacing());
     m_message = new QLabel(this);
+    m_message->setTextFormat(Qt::PlainText);
     m_message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // a long one is cut
     auto* close = new QPushButton(Text(text::CloseJobs), this);
     close->setToolTip(Text(text::CloseJobsHint));

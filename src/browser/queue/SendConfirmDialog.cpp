@@ -48,9 +48,9 @@ void Choose(QComboBox* choice, const QString& text)
 
 }
 
-bool ConfirmLetters(JobProtocol& protocol, const QStringList& sopClasses)
+bool ConfirmLetters(JobProtocol& protocol, bool mayHaveLetters)
 {
-    if (!protocol.anonymize || std::ranges::none_of(sopClasses, OftenHasLetters))
+    if (!protocol.anonymize || !mayHaveLetters)
         return true;
     protocol.areLettersChecked = AskYesNo(Text(text::PicturesMayNamePatient));
     return protocol.areLettersChecked;

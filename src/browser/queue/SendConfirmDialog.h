@@ -19,9 +19,9 @@ enum class SendQuestion
     ChosenViews // also whether only the selected ones
 };
 
-// Letters in a picture stay when it is sent anonymously: asks about images whose SOP classes often have some.
-// False when the user doesn't go on.
-bool ConfirmLetters(JobProtocol& protocol, const QStringList& sopClasses);
+// Letters in a picture stay when it is sent anonymously: asks when some images are of a kind that often has
+// some. False when the user doesn't go on.
+bool ConfirmLetters(JobProtocol& protocol, bool mayHaveLetters);
 
 // Asks where images go and how. Stations that get their images by e-mail need a queue to choose them.
 class TSendConfirmDialog : public QDialog

@@ -16,6 +16,7 @@
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/gui/SingleWindow.h"
 #include "network/services/StoreImages.h"
+#include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/StationProtocol.h"
 #include "viewer/studies/UnsavedImages.h"
 
@@ -71,7 +72,7 @@ void SendAtOnce(const TImageKeys& images, const Choice& choice, const ImageDatab
 // What the user is asked about before pictures with letters leave.
 struct PicturesNow
 {
-    QStringList sopClasses;
+    bool mayHaveLetters = false;
     int last = 0; // database row of the newest picture
 };
 
@@ -79,13 +80,14 @@ PicturesNow FindPictures(const TImageKeys& images, const IConnection& connection
 {
     const TSqlFilter filter = SelectByKeys(images, LevelOf(images));
     TSqlQuery query(connection,
-        QStringLiteral("SELECT inst.tag00080016, MAX(inst.id)") + JoinedTables(ImageLevel::Image)
-            + filter.Where() + QStringLiteral(" GROUP BY inst.tag00080016"));
+        QStringLiteral("SELECT inst.tag00080016, ser.tag00080060, MAX(inst.id)")
+            + JoinedTables(ImageLevel::Image) + filter.Where()
+            + QStringLiteral(" GROUP BY inst.tag00080016, ser.tag00080060"));
     filter.BindTo(query).Exec();
     PicturesNow found;
     while (query.Next()) {
-        found.sopClasses << query.GetText(0);
-        found.last = std::max(found.last, query.GetInt(1));
+        found.mayHaveLetters |= OftenHasLetters(query.GetText(0), query.GetText(1));
+        found.last = std::max(found.last, query.GetInt(2));
     }
     return found;
 }
@@ -123,17 +125,17 @@ void SendStudies(const std::vector<TImageKeys>& rows, QWidget* parent)
     if (!dialog.Execute())
         return;
     Choice choice{dialog.GetStation(), dialog.GetPriority(), dialog.GetProtocol(), dialog.GetAnonymizerKey()};
-    QStringList classes;
+    bool mayHaveLetters = false;
     std::vector<int> lastChecked(selection.size()); // more images may arrive while the user is asked
     if (choice.protocol.anonymize)
         thread.Run([&] {
             for (std::size_t i = 0; i < selection.size(); ++i) {
                 const PicturesNow found = FindPictures(selection[i], GetConnection(database.file));
-                classes << found.sopClasses;
+                mayHaveLetters |= found.mayHaveLetters;
                 lastChecked[i] = found.last;
             }
         });
-    if (!ConfirmLetters(choice.protocol, classes))
+    if (!ConfirmLetters(choice.protocol, mayHaveLetters))
         return;
     QStringList problems;
     for (std::size_t i = 0; i < selection.size(); ++i) {

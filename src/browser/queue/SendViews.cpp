@@ -13,6 +13,7 @@
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
+#include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/SendQueueRunner.h"
 
 namespace {
@@ -34,12 +35,12 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
     if (views.empty())
         return true;
     JobProtocol protocol = choice.GetProtocol();
-    QStringList classes;
-    for (const auto& view : views)
-        if (const TDataset* data = DatasetOf(view->GetDataItem().get());
-            data && data->GetString(tag::BurnedInAnnotation) != u"NO")
-            classes << data->GetString(tag::SOPClassUID);
-    if (!ConfirmLetters(protocol, classes))
+    const bool mayHaveLetters = std::ranges::any_of(views, [](const auto& view) {
+        const TDataset* data = DatasetOf(view->GetDataItem().get());
+        return data && data->GetString(tag::BurnedInAnnotation) != u"NO"
+            && OftenHasLetters(data->GetString(tag::SOPClassUID), data->GetString(tag::Modality));
+    });
+    if (!ConfirmLetters(protocol, mayHaveLetters))
         return false;
     const bool hasTypedText = std::ranges::any_of(views, [](const auto& view) {
         const auto drawn = FindMeasurements(*view);

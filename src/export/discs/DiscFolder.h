@@ -20,10 +20,11 @@ public:
     QString GetName() const; // "20261226-061355"
     const QDateTime& GetTime() const { return m_time; }
 
-    // GetDisc has all that goes onto the disc, GetImages what it is made of, and GetDirectoryCopy a copy of
-    // its directory.
+    // GetDisc has all that goes onto the disc, GetImages and GetViewer what an encrypted one is made of, and
+    // GetDirectoryCopy a copy of its directory.
     QString GetDisc() const { return m_path + QStringLiteral("/Disc"); }
     QString GetImages() const { return m_path + QStringLiteral("/Images"); }
+    QString GetViewer() const { return m_path + QStringLiteral("/Viewer"); }
     QString GetDirectoryCopy() const { return m_path + QStringLiteral("/DICOMDIR"); }
 
 private:

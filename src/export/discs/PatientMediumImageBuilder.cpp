@@ -102,13 +102,15 @@ void CopyFilterMacros(const QString& folder)
 
 }
 
-PatientsOnMedium TPatientMediumImageBuilder::Build(
-    TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder) const
+PatientsOnMedium TPatientMediumImageBuilder::Build(TExportRun& run, const std::vector<ImageToExport>& images,
+    const QString& folder, const QString& viewerFolder) const
 {
     QDir().mkpath(folder);
     if (const QString viewer = GetCDFolder(); m_options.copyCDFolder && !viewer.isEmpty()) {
-        TDirectoryHelper::CopyDirectory(viewer, folder, true, [&run] { RequireGoingOn(run); });
-        CopyFilterMacros(folder);
+        const QString target = viewerFolder.isEmpty() ? folder : viewerFolder;
+        QDir().mkpath(target);
+        TDirectoryHelper::CopyDirectory(viewer, target, true, [&run] { RequireGoingOn(run); });
+        CopyFilterMacros(target);
     }
     TAgreedPatients patients(m_options.patients);
     const TStoreImages written = AddImages(run, images, m_options.profile, folder, patients);

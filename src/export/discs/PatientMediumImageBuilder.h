@@ -33,9 +33,9 @@ public:
 
     // To be called in the thread of the run, which is told of images that are missing. Asks the user when
     // some belong to others than he has chosen. Raises when there is no image at all, and when the rest can't
-    // be written.
-    PatientsOnMedium Build(
-        TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder) const;
+    // be written. The viewer goes into a folder of its own when one is named.
+    PatientsOnMedium Build(TExportRun& run, const std::vector<ImageToExport>& images, const QString& folder,
+        const QString& viewerFolder = {}) const;
 
     // The viewer that can go along; empty when there is none.
     static QString GetCDFolder();
@@ -44,7 +44,8 @@ private:
     const TPatientMediumOptions m_options;
 };
 
-// Puts all that a folder holds into an encrypted archive. Any computer opens it. Raises when that fails, and
-// EAbort when the run was cancelled.
-void PackMediumFolder(
-    const TExportRun& run, const QString& folder, const QString& archive, const QString& password);
+// Puts what both folders hold into one archive, which any computer opens. The images are encrypted, and
+// changed for that; the viewer, if there is one, isn't. Raises when it fails, and EAbort when the run was
+// cancelled.
+void PackMediumFolder(const TExportRun& run, const QString& images, const QString& viewer,
+    const QString& archive, const QString& password);

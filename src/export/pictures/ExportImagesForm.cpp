@@ -115,6 +115,7 @@ TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, Q
         m_isPartial[scope] = IsAnyBeingLoaded(m_views[scope]);
 
     setWindowTitle(Text(text::ExportPicturesOrFilm));
+    m_preview->setTextFormat(Qt::PlainText);
     m_preview->setAlignment(Qt::AlignCenter);
     m_preview->setMinimumSize(320, 240);
     auto* content = new QHBoxLayout;

@@ -4,6 +4,7 @@
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/gui/FormPlacement.h"
 #include "interfaces/DataContainer.h"
@@ -77,6 +78,7 @@ THistogramForm::THistogramForm(QWidget* parent)
     m_display->addItems({Text(text::ValueByValue), Text(text::AllValues)});
     m_display->setCurrentIndex(AllValues);
     m_scale->addItems({Text(text::LinearScale), Text(text::Logarithmic)});
+    m_fileName->setTextFormat(Qt::PlainText); // folders on discs have any name
     m_fileName->setTextInteractionFlags(Qt::TextSelectableByMouse);
     m_fileName->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
 
@@ -144,7 +146,7 @@ void THistogramForm::ShowFile(const IImageItem* image)
 {
     const QString name = image ? image->GetFileName() : QString();
     m_fileName->setText(name);
-    m_fileName->setToolTip(name);
+    m_fileName->setToolTip(ToolTipText(name));
     const std::int64_t size = GetFileSize64(name);
     m_fileSize->setText(image
             ? QStringLiteral("%1   (%2 Bytes)").arg(FormatFileSize(size), QLocale().toString(size))

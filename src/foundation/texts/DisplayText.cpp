@@ -83,6 +83,13 @@ QString ImageCountToDisplayText(std::size_t count)
     return count == 1 ? Text(text::OneImage) : Text(text::SeveralImages).arg(count);
 }
 
+QString ToolTipText(const QString& text)
+{
+    return text.isEmpty()
+        ? QString()
+        : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped());
+}
+
 QString JoinFirst(const QStringList& lines)
 {
     constexpr int kMost = 10;

@@ -28,5 +28,9 @@ QString ValueInWindowText(double value, double windowWidth);
 
 QString ImageCountToDisplayText(std::size_t count); // "1 image", "12 images"
 
+// A text of a file, disc or node as a tool tip. Qt takes one that has tags for a page, and loads what it
+// names.
+QString ToolTipText(const QString& text);
+
 // Joins as many lines as fit into a message, and tells how many more there are.
 QString JoinFirst(const QStringList& lines);

@@ -2,6 +2,7 @@
 
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/FrameTexts.h"
 #include "frame/config/ConfigPaths.h"
@@ -332,7 +333,7 @@ Editor MakeStatus(std::function<QString()> text, std::function<QString()> detail
         note.show = [label = note.widget, show = note.show, details = std::move(details)] {
             show();
             try {
-                label->setToolTip(details().replace(QLatin1String("; "), QLatin1String("\n")));
+                label->setToolTip(ToolTipText(details().replace(QLatin1String("; "), QLatin1String("\n"))));
             } catch (const Exception&) {
                 label->setToolTip({}); // the text says that there is nothing to read
             }

@@ -1,6 +1,7 @@
 // A list that the user edits in a table, with buttons for new, deleted and moved entries.
 #pragma once
 
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/TextNumbers.h"
 #include "frame/pages/Editor.h"
 
@@ -207,7 +208,7 @@ template <class T> QVariant TListModel<T>::data(const QModelIndex& index, int ro
         return value;
     const QString problem = m_options.problem ? m_options.problem(entry) : QString();
     if (role == Qt::ToolTipRole)
-        return problem.isEmpty() ? value.toString().toHtmlEscaped() : problem.toHtmlEscaped();
+        return ToolTipText(problem.isEmpty() ? value.toString() : problem);
     if (role == Qt::DecorationRole && index.column() == 0 && !problem.isEmpty())
         return QIcon::fromTheme(QStringLiteral("dialog-warning"));
     return {};

@@ -99,19 +99,32 @@ void TStorageReceiver::Serve(const ReceiverSettings& settings, qintptr socket)
     std::erase_if(m_connections, [](const auto& connection) { return connection->isDone.load(); });
     const int limit = settings.maxConnections > 0 ? settings.maxConnections : kDefaultConnections;
     const int count = int(m_connections.size());
-    if (count >= limit + kMostRefusals) {
+    const bool isBusy = count >= limit && !EndLongestPause(settings.patience);
+    if (isBusy && count >= limit + kMostRefusals) {
         QTcpSocket().setSocketDescriptor(socket);
         return;
     }
     Connection& connection = *m_connections.emplace_back(std::make_unique<Connection>());
-    connection.thread =
-        std::jthread([this, &connection, settings, socket, isBusy = count >= limit](std::stop_token stop) {
-            PrepareWorkerThread(QStringLiteral("Sender"), WorkerPriority::Normal);
-            try {
-                TStorageSession(settings, m_store, stop).Run(socket, isBusy);
-            } catch (...) {
-                ReportWorkerError(QStringLiteral("Receiver"));
-            }
-            connection.isDone = true;
-        });
+    connection.thread = std::jthread([this, &connection, settings, socket, isBusy](std::stop_token stop) {
+        PrepareWorkerThread(QStringLiteral("Sender"), WorkerPriority::Normal);
+        try {
+            TStorageSession(settings, m_store, connection.pauseStart, stop).Run(socket, isBusy);
+        } catch (...) {
+            ReportWorkerError(QStringLiteral("Receiver"));
+        }
+        connection.isDone = true;
+    });
+}
+
+// False when nobody has paused for so long.
+bool TStorageReceiver::EndLongestPause(std::chrono::seconds patience)
+{
+    const auto pauseStart = [](const auto& connection) {
+        const bool isEnding = connection->thread.get_stop_token().stop_requested();
+        return isEnding ? kNoPause : connection->pauseStart.load();
+    };
+    const auto longest = std::ranges::min_element(m_connections, {}, pauseStart);
+    return longest != m_connections.end()
+        && std::chrono::steady_clock::now() - pauseStart(*longest) > patience
+        && (*longest)->thread.request_stop();
 }

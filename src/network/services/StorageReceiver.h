@@ -5,6 +5,7 @@
 #include <QStringList>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
@@ -19,7 +20,10 @@ struct ReceiverSettings
     int port = 0;           // 0: nothing is received
     int maxPDU = 0;         // the largest piece that a sender may send, 4096 to 131072 bytes
     int maxConnections = 0; // at the same time
-    int maxDiskUsage = 0;   // percent: fuller disks take no more images
+    // When all connections are taken, the sender who has said nothing for longest, and for longer than this,
+    // gives way to a new one.
+    std::chrono::seconds patience{30};
+    int maxDiskUsage = 0; // percent: fuller disks take no more images
     bool acceptAllSOPClasses = false;
     QStringList sopClasses; // the classes of images that are taken; none: all that are known
     // The first of these that a sender offers is used; none: the uncompressed ones.
@@ -55,6 +59,10 @@ enum class StoreStatus : std::uint16_t
 // answered with OutOfResources.
 using StoreImage = std::function<StoreStatus(const ReceivedImage& image)>;
 
+// Since when the next message of a sender is awaited.
+using PauseStart = std::atomic<std::chrono::steady_clock::time_point>;
+inline constexpr auto kNoPause = std::chrono::steady_clock::time_point::max();
+
 // One thread listens, one more serves each connection.
 class TStorageReceiver
 {
@@ -76,11 +84,13 @@ private:
     struct Connection
     {
         std::atomic<bool> isDone = false;
+        PauseStart pauseStart = kNoPause;
         std::jthread thread;
     };
 
     void Listen(const ReceiverSettings& settings, std::promise<int>& port, std::stop_token stop);
     void Serve(const ReceiverSettings& settings, qintptr socket);
+    bool EndLongestPause(std::chrono::seconds patience);
     void StopListening();
 
     const StoreImage m_store;

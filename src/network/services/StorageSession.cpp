@@ -10,6 +10,7 @@
 #include <QFile>
 
 #include <filesystem>
+#include <mutex>
 
 using namespace std::chrono_literals;
 
@@ -61,9 +62,10 @@ bool IsFuller(const QString& folder, int percent)
 }
 
 TStorageSession::TStorageSession(
-    const ReceiverSettings& settings, const StoreImage& store, std::stop_token stop)
+    const ReceiverSettings& settings, const StoreImage& store, PauseStart& pauseStart, std::stop_token stop)
     : m_settings(settings)
     , m_store(store)
+    , m_pauseStart(pauseStart)
     , m_services(kSilence, std::move(stop))
 {
     const auto maximum = std::uint32_t(std::max(settings.maxPDU, 0));
@@ -117,7 +119,9 @@ void TStorageSession::AnswerContexts()
 // False when the association is over.
 bool TStorageSession::ServeNext()
 {
+    m_pauseStart = std::chrono::steady_clock::now();
     const auto [condition, request, contextID] = m_services.ReceiveAnyCommand(kSilence);
+    m_pauseStart = kNoPause;
     if (condition == Condition::PeerRequestedRelease) {
         m_services.ConfirmRelease();
         return false;
@@ -182,6 +186,11 @@ StoreStatus TStorageSession::Store(TDicomStream& stream, const DatasetIdentity& 
 {
     const DicomNode& node = m_services.Parameters().node;
     QString study;
+    // A small one can need gigabytes of memory until all that read it are done: one at a time.
+    static std::mutex deflatedImages;
+    std::unique_lock turn(deflatedImages, std::defer_lock);
+    if (identity.transferSyntaxUID == QLatin1String(syntax::DeflatedLittleEndian))
+        turn.lock();
     try {
         const QString fileName = stream.MoveToFile();
         TDicomObject object;

@@ -7,7 +7,8 @@
 class TStorageSession
 {
 public:
-    TStorageSession(const ReceiverSettings& settings, const StoreImage& store, std::stop_token stop);
+    TStorageSession(const ReceiverSettings& settings, const StoreImage& store, PauseStart& pauseStart,
+        std::stop_token stop);
 
     // A busy receiver only says so.
     void Run(qintptr socket, bool isBusy);
@@ -22,6 +23,7 @@ private:
 
     const ReceiverSettings& m_settings;
     const StoreImage& m_store;
+    PauseStart& m_pauseStart;
     TDIMSEServices m_services;
     int m_imageCount = 0;
 };

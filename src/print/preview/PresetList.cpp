@@ -1,5 +1,6 @@
 #include "print/preview/PresetList.h"
 
+#include "foundation/texts/DisplayText.h"
 #include "print/dialogs/DisplayFormatPicture.h"
 
 #include <QMouseEvent>
@@ -38,7 +39,7 @@ void TPresetList::Show(const std::vector<TPrintPreset>& presets)
     for (const TPrintPreset& preset : presets) {
         auto* item =
             new QListWidgetItem(MakePicture(preset[PrintList::DisplayFormats], palette()), preset.name, this);
-        item->setToolTip(preset.name.toHtmlEscaped());
+        item->setToolTip(ToolTipText(preset.name));
     }
 }
 

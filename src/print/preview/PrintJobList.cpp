@@ -1,5 +1,6 @@
 #include "print/preview/PrintJobList.h"
 
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "print/PrintTexts.h"
 
@@ -37,7 +38,7 @@ void TPrintJobList::ShowJobs(const std::vector<PrintJobRow>& rows)
     for (const PrintJobRow& row : rows) {
         auto* item = new QTreeWidgetItem(this, row.texts);
         item->setData(0, Qt::UserRole, row.key);
-        item->setToolTip(kErrorColumn, row.texts.value(kErrorColumn).toHtmlEscaped());
+        item->setToolTip(kErrorColumn, ToolTipText(row.texts.value(kErrorColumn)));
         item->setSelected(selected.contains(row.key));
     }
 }

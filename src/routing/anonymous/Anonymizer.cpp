@@ -329,13 +329,14 @@ void Check(const TDataset& data, bool areLettersChecked)
     const QString hasLetters = data.GetString(tag::BurnedInAnnotation).toUpper();
     if (hasLetters == u"YES")
         throw EAbort(QStringLiteral("The image can't be made anonymous: it has letters in its pixels."));
-    if (!sopClass.isEmpty() && OftenHasLetters(sopClass) && hasLetters != u"NO" && !areLettersChecked)
+    if (!sopClass.isEmpty() && OftenHasLetters(sopClass, data.GetString(tag::Modality)) && hasLetters != u"NO"
+        && !areLettersChecked)
         throw EAbort(Text(text::LettersInPictures));
 }
 
 }
 
-bool OftenHasLetters(const QString& sopClass)
+bool OftenHasLetters(const QString& sopClass, const QString& modality)
 {
     static constexpr const char* kClasses[] = {
         "1.2.840.10008.5.1.4.1.1.3.",  // ultrasound, moving
@@ -350,7 +351,8 @@ bool OftenHasLetters(const QString& sopClass)
     };
     const auto isOf = [branch = sopClass + u'.'](
                           const char* uid) { return branch.startsWith(QLatin1String(uid)); };
-    return sopClass.isEmpty() || (std::ranges::any_of(kClasses, isOf) && std::ranges::none_of(kOthers, isOf));
+    return sopClass.isEmpty() || modality == QLatin1String("OT")
+        || (std::ranges::any_of(kClasses, isOf) && std::ranges::none_of(kOthers, isOf));
 }
 
 void Anonymize(TDataset& data, const QString& key, bool areLettersChecked)

@@ -27,8 +27,9 @@ inline constexpr char kVideoSyntaxes[] = "1.2.840.10008.1.2.4.10";
 
 // Images of this kind often have the patient's name in the picture: ultrasound, photos, screenshots. Newer
 // kinds of ultrasound and the like are branches of the older ones. An image whose row in the database doesn't
-// tell its kind may be of these, too.
-bool OftenHasLetters(const QString& sopClass);
+// tell its kind may be of these, too. So may one of modality "OT", whatever its class: scanned films are
+// stored like radiographs.
+bool OftenHasLetters(const QString& sopClass, const QString& modality);
 
 QString NewAnonymizerKey();
 // The key for further images after the patient was corrected. Images that had the same key get the same new
