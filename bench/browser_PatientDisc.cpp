@@ -61,7 +61,7 @@ void EncryptDisc(benchmark::State& state)
     }
     for (auto _ : state)
         Run(state, [&](TExportRun& run) {
-            PackMediumFolder(run, folder.filePath(QStringLiteral("disc")),
+            PackMediumFolder(run, folder.filePath(QStringLiteral("disc")), {},
                 folder.filePath(QStringLiteral("Data.zip")), QStringLiteral("secret"));
         });
 }
