@@ -1,6 +1,7 @@
 #include "data/codecs/FrameCodec.h"
 #include "data/codecs/TransferSyntaxConverter.h"
 #include "database/StoreFixture.h"
+#include "database/correct/Corrections.h"
 #include "database/store/DeletedFiles.h"
 #include "database/store/ImageSelection.h"
 #include "database/store/StoreAccess.h"
@@ -531,6 +532,32 @@ TEST_F(Storing, NothingIsWrittenInThePlaceOfAMissingDisk)
     ASSERT_TRUE(QDir().rmdir(folder) && QFile::rename(folder + ".disk", folder));
     EXPECT_TRUE(QFile::exists(Store({.instance = "2"})));
     EXPECT_TRUE(QFile::exists(first));
+}
+
+// The image comes late, and is about to be stored under the patient whom a correction has named.
+TEST_F(Storing, NothingIsWrittenInThePlaceOfADiskThatHasJustGone)
+{
+    struct Application : TestApplication
+    {
+        using TestApplication::TestApplication;
+        QString GetTempDir() const override // asked for by the correction
+        {
+            const QString folder = GetPicDir().chopped(1);
+            EXPECT_TRUE(QFile::rename(folder, folder + ".disk") && QDir().mkpath(folder));
+            return TestApplication::GetTempDir();
+        }
+    };
+    Store({.instance = "1"});
+    TDBPatient patient;
+    patient.LoadByNameAndID("*", "7");
+    TDBPatient corrected = patient;
+    corrected.patientName = "Roe^Rita";
+    TCorrection().ChangePatient(patient, corrected);
+    m_service.emplace(
+        std::make_shared<Application>(m_folder.path(), qEnvironmentVariable("DATABASE_TEST_SERVER")));
+    EXPECT_THROW(Store({.instance = "2"}), EDBStoreUnavailable);
+    EXPECT_TRUE(QDir(m_application->GetPicDir()).isEmpty());
+    EXPECT_EQ(Count("dicinstance"), 1);
 }
 
 // A folder is imported again, while others work with its images.

@@ -335,6 +335,7 @@ try {
             QFile::remove(reserved);
         });
         WriteCorrected(m_storedInstead.isEmpty() ? fileName : m_storedInstead, corrections, corrected);
+        RequirePictureFolder(m_picDir); // its disk may have gone meanwhile
         lacking = TryToStore(corrected, FileOwner::Program);
     }
     if (!lacking.empty())
