@@ -73,7 +73,8 @@ std::unique_ptr<QLockFile> EnterTemporaryFolder(const QString& folder)
     for (const QFileInfo& other : files.entryInfoList({locks.arg(QChar(u'*'))}, QDir::Files))
         if (QLockFile lock(other.filePath()); !TryProgramLock(lock))
             limit = std::min(limit, other.lastModified());
-    for (const QFileInfo& file : files.entryInfoList({QStringLiteral("*.~dcm")}, QDir::Files))
+    const QStringList temporary{QStringLiteral("*.~dcm"), QStringLiteral("*.~dcm.new")};
+    for (const QFileInfo& file : files.entryInfoList(temporary, QDir::Files))
         if (file.lastModified() <= limit)
             QFile::remove(file.filePath());
     // Copies of images that a killed program had collected for an export.

@@ -147,11 +147,12 @@ TEST(TemporaryFolder, IsTidiedUpBehindWorkstationsThatHaveEnded)
         ASSERT_TRUE(
             file.setFileTime(QDateTime::currentDateTime().addDays(-days), QFile::FileModificationTime));
     };
-    const auto files = [&] { return QDir(folder.path()).entryList({"*.~dcm"}, QDir::Files).join(' '); };
+    const auto files = [&] { return QDir(folder.path()).entryList({"*.~dcm*"}, QDir::Files).join(' '); };
     auto other = EnterTemporaryFolder(folder.path());
     age(QFileInfo(other->fileName()).fileName(), 5);
     for (int days : {1, 3, 6})
         age(QStringLiteral("%1.~dcm").arg(days), days);
+    age("Corrected.~dcm.new", 6);
     auto own = EnterTemporaryFolder(folder.path());
     EXPECT_EQ(files(), "1.~dcm 3.~dcm");
     other.reset();
