@@ -2,6 +2,7 @@
 
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "browser/discs/PatientCDBurnThread.h"
+#include "browser/BrowserTexts.h"
 #include "browser/examination/AKU.h"
 #include "browser/examination/Diagnosis.h"
 #include "browser/examination/WordProcessor.h"
@@ -16,6 +17,7 @@
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
@@ -394,6 +396,15 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
     EXPECT_TRUE(WaitFor([&] { return !FindingsOf(views[1]).isEmpty(); }));
     EXPECT_EQ(FindingsOf(views[1]), "[Ankaufsuntersuchung]\r\nKlasse=II\r\n");
     EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=IV\r\n");
+
+    // The program ends with an error.
+    EXPECT_TRUE(WaitFor([] { return !QFile::exists(DataPath("AKU/AkuResult.image")); }));
+    Write(DataPath("AKU/Aku.exe"), "#!/bin/sh\n: > AkuResult.ini\n");
+    EXPECT_TRUE(WaitFor([] { return TLentLock(DataPath("AKU/AkuResult.lock")).TryLock(); }));
+    ExportToAku(views[0]);
+    EXPECT_TRUE(WaitFor([] { return !QFile::exists(DataPath("AKU/AkuResult.image")); }));
+    EXPECT_EQ(FindingsOf(views[0]), "[Ankaufsuntersuchung]\r\nKlasse=IV\r\n");
+    EXPECT_EQ(answers.Texts().mid(4), QStringList(Text(text::NoFindingsLeft)));
 }
 
 TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)

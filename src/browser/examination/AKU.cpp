@@ -125,7 +125,11 @@ void StoreResult(const ExaminedImage& image)
     bool isDone = !QFileInfo::exists(DataPath(kResultFile));
     while (!isDone)
         try {
-            StoreDiagnosis(FindRow(image), ReadTextFile(DataPath(kResultFile)));
+            const QString findings = ReadTextFile(DataPath(kResultFile));
+            if (IsDiagnosis(findings))
+                StoreDiagnosis(FindRow(image), findings);
+            else
+                ShowMessage(Text(text::NoFindingsLeft), MessageKind::Warning);
             isDone = true;
         } catch (const Exception& error) {
             isDone = !AskOkCancel(Text(text::FindingsNotStored).arg(error.Message()), Answer::Ok);

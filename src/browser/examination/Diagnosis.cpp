@@ -7,21 +7,32 @@ namespace {
 
 constexpr int kMostFindings = 100;
 
+const QString kExamination = QStringLiteral("Ankaufsuntersuchung");
+const QString kFindings = QStringLiteral("Befundzeilen");
+
+TIniFile ReadLines(const QString& text)
+{
+    return TIniFile("\xEF\xBB\xBF" + text.toUtf8());
+}
+
+}
+
+bool IsDiagnosis(const QString& text)
+{
+    const TIniFile file = ReadLines(text);
+    return file.HasSection(kExamination) || file.HasSection(kFindings);
 }
 
 AkuDiagnosis ParseDiagnosis(const QString& text)
 {
-    const TIniFile file("\xEF\xBB\xBF" + text.toUtf8());
+    const TIniFile file = ReadLines(text);
     const auto value = [&](const char* key) {
-        return file.Value(QStringLiteral("Ankaufsuntersuchung"), QLatin1String(key))
-            .value_or(QString())
-            .trimmed();
+        return file.Value(kExamination, QLatin1String(key)).value_or(QString()).trimmed();
     };
     AkuDiagnosis diagnosis{
         .limb = value("Gliedmasse"), .projection = value("Projektion"), .grade = value("Klasse")};
     for (int i = 1; i <= kMostFindings; ++i)
-        if (const auto line = file.Value(QStringLiteral("Befundzeilen"), QString::number(i));
-            line && !line->trimmed().isEmpty())
+        if (const auto line = file.Value(kFindings, QString::number(i)); line && !line->trimmed().isEmpty())
             diagnosis.findings << line->trimmed();
     return diagnosis;
 }

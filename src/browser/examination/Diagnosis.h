@@ -13,6 +13,8 @@ struct AkuDiagnosis
     QStringList findings{};
 };
 AkuDiagnosis ParseDiagnosis(const QString& text);
+// False for what the examination program leaves when it ends with an error.
+bool IsDiagnosis(const QString& text);
 
 // From 1 for "I" over 4 for "II - III" to 7 for "IV"; 0 for any other text.
 int ClassRank(const QString& grade);
