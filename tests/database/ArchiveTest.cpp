@@ -167,10 +167,19 @@ TEST_F(Archive, NeverDestroysAnImage)
     const QString foreign = StoreOld("2", 1); // another file has its name
     const QString moved = StoreOld("3", 1);   // a killed run had deleted it, but not marked the row
     const QString shared = StoreOld("4", 1);  // another workstation got the same image, and archived it there
+    const QString corrected = StoreOld("5", 1); // a killed run had copied it, and its patient was corrected
+    const QString other = StoreOld("6", 1); // in place of that copy, there is another image since
     QDir().mkpath(archive.path + "0/1");
     QDir().mkpath(archive.path + "0/3");
     ASSERT_TRUE(QFile::copy(taken, archive.path + "0/1/I0000001.001"));
-    WriteFile(pictures + "Archiving.txt", (archive.path + "0/1/I0000001.001").toUtf8());
+    QByteArray begun;
+    for (const char* copy : {"0/1/I0000001.001", "0/5/I0000005.001", "0/6/I0000006.001"})
+        begun += (archive.path + copy + '\n').toUtf8();
+    WriteFile(pictures + "Archiving.txt", begun);
+    for (const char* study : {"5", "6"})
+        QDir().mkpath(archive.path + "0/" + study);
+    TestImage{.patientName = "Former", .instance = "5.1.1"}.Write(archive.path + "0/5/I0000005.001");
+    TestImage{.instance = "7"}.Write(archive.path + "0/6/I0000006.001");
     QDir().mkpath(archive.path + "0/4");
     ASSERT_TRUE(QFile::copy(shared, archive.path + "0/4/I0000004.001"));
     WriteFile(archive.path + "0/2/I0000002.001", "the only copy of somebody's image");
@@ -178,15 +187,22 @@ TEST_F(Archive, NeverDestroysAnImage)
     WriteFile(archive.path + "Archive.lock", ""); // it was killed while it took the lock
 
     const OnlineArchiveResult result = RunOnline(GetCurrentDatabase(), archive);
-    EXPECT_EQ(result.moved, 2);
-    EXPECT_EQ(result.failed, 2);
+    EXPECT_EQ(result.moved, 3);
+    EXPECT_EQ(result.failed, 3);
     EXPECT_TRUE(result.isShared);
     EXPECT_FALSE(QFile::exists(taken));
     EXPECT_TRUE(QFile::exists(foreign));
     EXPECT_TRUE(QFile::exists(shared)) << "the other one goes when it is deleted there";
-    EXPECT_FALSE(QFile::exists(pictures + "Archiving.txt"));
+    EXPECT_FALSE(QFile::exists(corrected));
+    EXPECT_TRUE(QFile::exists(other));
+    QFile left(pictures + "Archiving.txt");
+    ASSERT_TRUE(left.open(QFile::ReadOnly));
+    EXPECT_EQ(left.readAll(), archive.path + "0/6/I0000006.001");
     EXPECT_EQ(QFileInfo(archive.path + "0/2/I0000002.001").size(), 33);
-    ExpectAllThere(4);
+    ExpectAllThere(6);
+    TDicomObject archived;
+    archived.LoadFromFile(archive.path + "0/5/I0000005.001");
+    EXPECT_EQ(archived.Data().GetString(tag::PatientName), "Doe^Jane");
 
     // The archive is the picture folder itself, under another name.
     QFile::remove(archive.path + "0/2/I0000002.001");

@@ -328,15 +328,21 @@ Transfer OnlineArchiveRun::Copy(const OldImage& image) const
 
 void OnlineArchiveRun::CopyFile(Transfer& transfer, const QString& source) const
 {
-    if (!QFile::exists(transfer.copy)) {
+    const QString name = ImageSubFolder(transfer.image.name) + transfer.image.name;
+    // A killed run may have copied the image before it was corrected.
+    const bool isOutdated = m_begun.Contain(transfer.copy) && !IsSameFile(transfer.source, transfer.copy)
+        && HoldsImage(transfer.copy, transfer.image.sopInstanceUID) && !IsSameOnDisk(source, transfer.copy);
+    if (isOutdated || !QFile::exists(transfer.copy)) {
         TStoredFile copy(source, m_folder, FileOwner::User);
         if (!IsSameOnDisk(source, copy.GetPath()))
             throw EArchiveException(
                 QStringLiteral("Filecopy failed - from %1 to %2").arg(transfer.source, transfer.copy));
-        if (copy.MoveTo(ImageSubFolder(transfer.image.name) + transfer.image.name)) {
+        if (isOutdated)
+            copy.Replace(name);
+        if (isOutdated || copy.MoveTo(name)) {
             copy.Flush();
             copy.Keep();
-            transfer.isNew = true;
+            transfer.isNew = !isOutdated; // else it stays one that was begun, until the image has gone
             return;
         }
     }

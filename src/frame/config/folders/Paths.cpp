@@ -87,30 +87,6 @@ std::vector<Candidate> CandidatesIn(const QString& folder, const QString& fileNa
         {root + oldest + name, smallRoot + oldest + smallName}};
 }
 
-// An image tells at its start which one it is, so that a film on a share isn't read for it.
-bool HoldsImage(const QString& path, const QString& sopInstanceUID)
-{
-    if (sopInstanceUID.isEmpty())
-        return true;
-    QFile file(path);
-    if (!file.open(QFile::ReadOnly))
-        return false;
-    QByteArray start = file.read(16 * 1024);
-    QBuffer buffer(&start);
-    buffer.open(QBuffer::ReadOnly);
-    TDicomObject image;
-    try {
-        try {
-            image.LoadFromStream(buffer);
-        } catch (const EDicomException&) {
-            image.LoadFromFile(path); // without a file meta group only a whole one can be read
-        }
-    } catch (const Exception&) {
-        return false;
-    }
-    return image.Data().GetString(tag::SOPInstanceUID) == sopInstanceUID;
-}
-
 struct Place
 {
     TSearchPath path;
@@ -190,6 +166,30 @@ QString Choose(const Place& place, const QString& image, const QString& sopInsta
     return place.isOwn || HoldsImage(image, sopInstanceUID) ? image : QString();
 }
 
+}
+
+// An image tells at its start which one it is, so that a film on a share isn't read for it.
+bool HoldsImage(const QString& path, const QString& sopInstanceUID)
+{
+    if (sopInstanceUID.isEmpty())
+        return true;
+    QFile file(path);
+    if (!file.open(QFile::ReadOnly))
+        return false;
+    QByteArray start = file.read(16 * 1024);
+    QBuffer buffer(&start);
+    buffer.open(QBuffer::ReadOnly);
+    TDicomObject image;
+    try {
+        try {
+            image.LoadFromStream(buffer);
+        } catch (const EDicomException&) {
+            image.LoadFromFile(path); // without a file meta group only a whole one can be read
+        }
+    } catch (const Exception&) {
+        return false;
+    }
+    return image.Data().GetString(tag::SOPInstanceUID) == sopInstanceUID;
 }
 
 TPaths::TPaths()

@@ -16,6 +16,9 @@ struct ImageFile
     QString mediaLabel = {};
 };
 
+// Whether the file can be read and has that image; any will do without a UID.
+bool HoldsImage(const QString& path, const QString& sopInstanceUID);
+
 // The folders in which image files are looked for.
 class TPaths : public TConfigBase
 {
