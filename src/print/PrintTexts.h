@@ -104,4 +104,5 @@ inline constexpr Number FilmIsBeingSent{54508};
 inline constexpr Number PrinterNameTaken{54509};
 inline constexpr Number PrinterDeleted{54510};
 inline constexpr Number DeletedBeforePrinted{54511};
+inline constexpr Number PatientOfFilmCorrected{54691};
 }

@@ -48,9 +48,11 @@ protected:
         return *m_printer;
     }
     // A film "STANDARD\2,2" with an image at each of the places.
-    PrintJobPtr Print(const std::vector<int>& places = {1}, int samples = 1)
+    PrintJobPtr Print(
+        const std::vector<int>& places = {1}, int samples = 1, const PatientIdentity& patient = {})
     {
         auto job = m_printer->NewJob();
+        job->SetPatient(patient.name, patient.id);
         TDataset film;
         film.SetString(tag::ImageDisplayFormat, QStringLiteral("STANDARD\\2,2"));
         job->WriteFilmBox(film, {QStringLiteral("Łódź"), {}, QStringLiteral("third")});
@@ -314,6 +316,40 @@ TEST_F(FilmPrinter, ASecondProgramDoesNotPrintItAgain)
     ASSERT_TRUE(WaitFor([&] { return !second.IsQueueElsewhere(); }));
     ASSERT_TRUE(WaitFor([&] { return second.GetJobs().empty(); }));
     EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+.json$")).size(), 1);
+}
+
+// Patients are corrected in the program that prints, or in another one.
+TEST_F(FilmPrinter, NoFilmComesOutUnderAFormerName)
+{
+    REQUIRE_PROVIDER();
+    const auto log = std::make_shared<TestLog>();
+    const ScopedService<ILogMessage> service{log};
+    for (const bool isElsewhere : {false, true}) {
+        SCOPED_TRACE(isElsewhere);
+        auto peer = std::make_unique<TPeer>("printer.js", QStringList("{}"));
+        const int port = peer->Node().port;
+        Connect(*peer);
+        ASSERT_TRUE(WaitFor([&] { return m_printer->GetStatus().status == "NORMAL"; }));
+        peer.reset();
+        const PrintJobPtr cancelled = Print({1}, 1, {"7", "Doe^Jane"});
+        m_printer->Cancel(*cancelled);
+        const PrintJobPtr former = Print({1}, 1, {"7", "DOE^JANE"});
+        const PrintJobPtr other = Print({2}, 1, {"8", "Doe^Jane"});
+        TDicomPrinter second(m_printer->GetParams());
+        (isElsewhere ? second : *m_printer).GiveUpFilmsOf({"7", "Doe^Jane"});
+        m_printer->Resend(*cancelled);
+
+        peer = std::make_unique<TPeer>("printer.js", QStringList("{}"), port);
+        EXPECT_TRUE(WaitForState(other, PrintJobState::Done));
+        EXPECT_TRUE(WaitForState(former, PrintJobState::Failed));
+        EXPECT_TRUE(WaitForState(cancelled, PrintJobState::Failed));
+        EXPECT_EQ(Reason(former), Text(text::PatientOfFilmCorrected));
+        EXPECT_EQ(Reason(cancelled), Text(text::PatientOfFilmCorrected));
+        EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+-1.raw$")), QStringList());
+        EXPECT_FALSE(log->errors.isEmpty());
+        log->errors.clear();
+        m_printer->RemoveQueue();
+    }
 }
 
 // The second program deletes the printer and adds it again, while the first one prints.

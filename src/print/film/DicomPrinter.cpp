@@ -1,5 +1,6 @@
 #include "print/film/DicomPrinter.h"
 
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/services/Log.h"
@@ -100,7 +101,7 @@ bool TPrintJob::Change(
 void TPrintJob::RemoveImages()
 {
     const std::lock_guard lock(m_mutex);
-    if (!m_hasImages || m_record.state != PrintJobState::Done)
+    if (!m_hasImages || (m_record.state != PrintJobState::Done && m_record.state != PrintJobState::Failed))
         return;
     RemoveJobImages(m_fileName);
     m_hasImages = false;
@@ -250,6 +251,22 @@ void TDicomPrinter::Delete(const PrintJobPtr& job)
     QFile::remove(job->GetFileName());
     const std::lock_guard lock(m_mutex);
     std::erase(m_jobs, job);
+}
+
+void TDicomPrinter::GiveUpFilmsOf(const PatientIdentity& former)
+{
+    FindJobs(); // another program may have gone on with them
+    const QString reason = Text(text::PatientOfFilmCorrected);
+    for (const PrintJobPtr& job : GetJobs()) {
+        const PrintJobRecord record = job->GetRecord();
+        if (!job->HasImages() || !IsSamePatient({{record.patientID, record.patientName}, {}}, {former, {}}))
+            continue;
+        if (Fail(*job, {PrintJobState::Queued}, reason))
+            ReportFailure(*job);
+        else
+            Fail(*job, {PrintJobState::Failed}, reason);
+        RemoveImages(*job);
+    }
 }
 
 void TDicomPrinter::Run(const std::stop_token& stop)
@@ -445,7 +462,10 @@ PrintJobPtr TDicomPrinter::TakeNext(const std::vector<PrintJobPtr>& jobs)
 void TDicomPrinter::Send(TPrintJob& job, const std::stop_token& stop)
 {
     try {
-        const SentPrintJob sent = m_association->Print(job.GetFileName(), ReadPrintJob(job.GetFileName()));
+        const PrintJobContent content = ReadPrintJob(job.GetFileName());
+        if (job.HasImages() && !content.HasImages()) // another program has given it up
+            throw Exception(Text(text::PatientOfFilmCorrected));
+        const SentPrintJob sent = m_association->Print(job.GetFileName(), content);
         job.Change({PrintJobState::Sending}, [&](PrintJobRecord& record) {
             record.printJobID = sent.id;
             record.printJobUID = sent.uid;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "interfaces/PatientIdentity.h"
 #include "print/film/PrintJobFile.h"
 #include "print/parameters/PrintParam.h"
 #include "print/parameters/PrinterStatus.h"
@@ -92,6 +93,10 @@ public:
     void Cancel(TPrintJob& job);
     void Resend(TPrintJob& job);
     void Delete(const PrintJobPtr& job);
+
+    // To be called when a patient has got another name or ID: his films have the former ones in their
+    // pictures. Those that wait fail, and none can be sent again.
+    void GiveUpFilmsOf(const PatientIdentity& former);
 
 private:
     void Run(const std::stop_token& stop);
