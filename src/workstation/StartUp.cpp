@@ -23,6 +23,7 @@
 #include "database/store/PictureFolder.h"
 #include "database/store/SeriesThumbnails.h"
 #include "database/store/StoreAccess.h"
+#include "database/store/StoreChanges.h"
 #include "export/RegisterExport.h"
 #include "export/mail/MailProgram.h"
 #include "filters/RegisterFilters.h"
@@ -225,6 +226,19 @@ void StartThumbnails(std::jthread& walk)
         });
 }
 
+// The pictures of a film that waits for its printer name the patient.
+class TWaitingFilms : private IStoreListener
+{
+    void ImagesChanged() override { }
+    void PatientCorrected(const PatientIdentity& former) override
+    {
+        for (const PrinterPtr& printer : GetDicomPrinters()->GetPrinters())
+            printer->GiveUpFilmsOf(former);
+    }
+
+    const Subscription m_corrections = AddStoreListener(this);
+};
+
 // A killed program may have left images of patients behind.
 void RemoveLeftDiscs()
 {
@@ -280,6 +294,7 @@ StepList WorkstationSteps(TMainForm& mainForm)
             queue->ImageArrived(image);
             rules->ImageArrived(image, {received.callingAETitle, received.calledAETitle});
         });
+    const auto films = std::make_shared<std::unique_ptr<TWaitingFilms>>();
     const auto nightly = std::make_shared<TNightlyArchive>();
     const auto presence = std::make_shared<std::unique_ptr<QLockFile>>();
     const auto walk = std::make_shared<std::jthread>();
@@ -333,8 +348,15 @@ StepList WorkstationSteps(TMainForm& mainForm)
             },
             [queue] { queue->Stop(); }},
         {"Waits for other workstations", [] { AllowStoreWaits(true); }, [] { AllowStoreWaits(false); }},
-        {"Film printers", [] { GetDicomPrinters()->StartPrinters(); },
-            [] { GetDicomPrinters()->StopPrinters(); }},
+        {"Film printers",
+            [films] {
+                GetDicomPrinters()->StartPrinters();
+                *films = std::make_unique<TWaitingFilms>();
+            },
+            [films] {
+                films->reset();
+                GetDicomPrinters()->StopPrinters();
+            }},
         {"Login", Login},
         {"Nightly archive", [nightly] { nightly->Start(); }, [nightly] { nightly->Stop(); }},
         {"Patient discs", [leftDiscs] { *leftDiscs = std::jthread(RemoveLeftDiscs); },

@@ -1,8 +1,8 @@
 // Images and findings on their way to and from other programs of the user.
 
+#include "browser/BrowserTexts.h"
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "browser/discs/PatientCDBurnThread.h"
-#include "browser/BrowserTexts.h"
 #include "browser/examination/AKU.h"
 #include "browser/examination/Diagnosis.h"
 #include "browser/examination/WordProcessor.h"
@@ -25,6 +25,7 @@
 #include "interfaces/ViewItem.h"
 #include "platform/DataFolder.h"
 #include "platform/ProgramLock.h"
+#include "print/film/DicomPrinters.h"
 #include "print/preview/FilmPreview.h"
 #include "routing/queue/JobQueue.h"
 #include "support/TestFiles.h"
@@ -292,6 +293,8 @@ TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
         {"a study is moved by an image that comes", moveByImage, Answer::No, 1, "Doe, Star", ""},
         {"a study is moved and wanted", move, Answer::Yes, 1, "Doe, Star, Roe, Moon", ""},
     };
+    GetDicomPrinters()->AddPrinter(TPrintParam("switched off"));
+    const PrinterPtr printer = GetDicomPrinters()->GetPrinters().back();
     for (const auto& c : cases) {
         Store("Roe^Moon", "1.3", 1);
         std::vector<std::shared_ptr<IDataItem>> items;
@@ -307,8 +310,16 @@ TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
             .host = "images@practice.example",
             .protocol = JobProtocol{.isEmail = true}.Pack(),
             .delayMinutes = 60});
+        auto film = printer->NewJob();
+        film->SetPatient("Doe^Star", "7");
+        TDataset content;
+        film->WriteFilmBox(content, {});
+        film->WriteImageBox(content, "pixels");
+        printer->SubmitJob(std::move(film));
         c.change();
 
+        QCoreApplication::processEvents();
+        EXPECT_EQ(printer->GetJobs().front()->HasImages(), c.questions == 0) << c.name;
         const TSendJob mail = LoadJobs(GetApplication()->GetDatabaseFile()).back();
         EXPECT_EQ(mail.status == JobStatus::Pending ? mail.images.GetPatientName() : "", c.inMail) << c.name;
         EXPECT_TRUE(DeleteJob(mail));
@@ -329,6 +340,7 @@ TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
         for (const char* name : {"Doe^Star", "Poe^Star", "Roe^Moon"})
             GetDataBase()->DeletePatient({.patient = {{"7", name}}}, true);
     }
+    GetDicomPrinters()->DeletePrinter(printer->GetName());
 }
 
 TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)

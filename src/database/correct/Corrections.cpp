@@ -422,6 +422,8 @@ void TCorrection::ChangePatient(
         }
     };
     Run(task);
+    if (task.renamed == Renamed::Patient)
+        TellPatientCorrected(before.GetIdentity());
     for (const SentStudy& study : FindStudies(GetConnection(database.file), task.images))
         ReconsiderPatient(GetIDService().GetStudyKey(study.uid));
 }
@@ -470,6 +472,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
     const std::function<void(const IConnection&)>& check) const
 {
     std::list<TStudyJoin> joins;
+    std::optional<PatientIdentity> former;
     Task task;
     task.check = check;
     task.images.Add(QStringLiteral("stud.id = %1"), study.id);
@@ -482,9 +485,14 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
             RaiseChangedMeanwhile();
         if (target.id == study.patientDBID) // another sender of corrected images was quicker
             return;
+        if (const auto patient = LoadPatient(study.patientDBID, connection).GetIdentity();
+            patient != target.GetIdentity())
+            former = patient;
         MoveRows(study, target, joins.emplace_back(database), connection);
     };
     Run(task, joins);
+    if (former)
+        TellPatientCorrected(*former);
     ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);

@@ -30,3 +30,10 @@ void TellImagesChanged()
         Listeners().Notify([](IStoreListener& listener) { listener.ImagesChanged(); });
     });
 }
+
+void TellPatientCorrected(const PatientIdentity& former)
+{
+    RunInMainThread([former] {
+        Listeners().Notify([&](IStoreListener& listener) { listener.PatientCorrected(former); });
+    });
+}
