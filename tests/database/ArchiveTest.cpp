@@ -6,6 +6,7 @@
 #include "database/archive/DiscArchive.h"
 #include "database/archive/OnlineArchive.h"
 #include "database/correct/Corrections.h"
+#include "database/store/CopyImages.h"
 #include "database/store/DeletedFiles.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
@@ -168,7 +169,7 @@ TEST_F(Archive, NeverDestroysAnImage)
     const QString moved = StoreOld("3", 1);   // a killed run had deleted it, but not marked the row
     const QString shared = StoreOld("4", 1);  // another workstation got the same image, and archived it there
     const QString corrected = StoreOld("5", 1); // a killed run had copied it, and its patient was corrected
-    const QString other = StoreOld("6", 1); // in place of that copy, there is another image since
+    const QString other = StoreOld("6", 1);     // in place of that copy, there is another image since
     QDir().mkpath(archive.path + "0/1");
     QDir().mkpath(archive.path + "0/3");
     ASSERT_TRUE(QFile::copy(taken, archive.path + "0/1/I0000001.001"));
@@ -495,6 +496,80 @@ TEST_F(Archive, TakesUpAnImageThatCameBack)
     EXPECT_EQ(RunOnline(GetCurrentDatabase(), UseArchive(m_folder.path())).moved, 1);
     EXPECT_EQ(FindImages(TSqlFilter()).at(0).mediaLabel, "");
     ExpectAllThere(1);
+}
+
+// The studies were filed under somebody else when they went to the disc.
+TEST_F(Archive, NobodyIsShownOrHandedOutUnderTheNameOnADisc)
+{
+    const auto database = std::make_shared<TImageStore>();
+    const ScopedService<IDataBase> service(database);
+    const TDatabaseItem other{"Other", m_folder.filePath("Other/Other.gdb"), m_folder.filePath("Other")};
+    CreateImageDatabase(other.databaseFilepath);
+    const auto nameIn = [](const QString& file) {
+        TDicomObject image;
+        image.LoadFromFile(file);
+        return image.Data().GetString(tag::PatientName).toStdString();
+    };
+    const auto keysOf = [](const QString& study) {
+        return TImageKeys{.patient = {{"8", "Roe^Berta"}}, .studyInstanceUID = study};
+    };
+    const auto open = [&](const QString& study) {
+        TDataset identifiers;
+        identifiers.SetString(tag::StudyInstanceUID, study);
+        QString file;
+        const auto retrieval = database->CreateRetrieval();
+        retrieval->SetOnRecord([&](const TImageRecord&, const std::shared_ptr<IFullPath>& path) {
+            file = path->GetFullImagePath();
+        });
+        retrieval->Execute(identifiers);
+        return file;
+    };
+    const auto handOut = [&](const QString& study) {
+        QString file;
+        database->ForEachImage(
+            keysOf(study), [&](const QString& name, const auto&, const auto&, const auto&) { file = name; });
+        return file;
+    };
+    const auto copy = [&](const QString& study) {
+        const CopiedImages result = CopyImagesTo(other, keysOf(study), [](int, int) {}, {});
+        return result.failures.isEmpty() ? other.imageDirectory + "/PIC/0/1/I0000001.001" : QString();
+    };
+    const std::pair<const char*, std::function<QString(const QString&)>> ways[] = {
+        {"1.2", open}, {"1.3", handOut}, {"1.4", copy}};
+
+    for (const auto& [study, way] : ways)
+        Store({.study = study,
+            .series = QString(study) + ".1",
+            .instance = study,
+            .others = {{tag::StudyDate, "20100203"}},
+            .hasPixels = true});
+    Silence progress;
+    RunDiscArchive(DiscTask(m_folder.path()), progress, {});
+    const QString disc = Extract(progress.label);
+    GetPaths().SearchPaths = std::vector{TSearchPath(disc, false, Qt::blue, "Drive")};
+    Store({.patientName = "Roe^Berta", .patientID = "8", .study = "5", .series = "5.1", .instance = "5.1.1"});
+    TDBPatient berta;
+    berta.LoadByNameAndID("*", "8");
+    for (const auto& [uid, way] : ways) {
+        TDBStudy study;
+        study.LoadByStudyInstanceUID(uid);
+        TCorrection().MoveStudy(study, berta);
+    }
+
+    // As long as the disk of the images isn't there, they can't be stored.
+    const QString pictures = m_application->GetPicDir().chopped(1);
+    ASSERT_TRUE(QFile::rename(pictures, pictures + ".disk"));
+    EXPECT_TRUE(open("1.2").startsWith(disc));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(m_answers.Texts().size(), 1);
+    EXPECT_FALSE(QFile::exists(handOut("1.3")));
+    EXPECT_EQ(copy("1.4"), "");
+    ASSERT_TRUE(QFile::rename(pictures + ".disk", pictures));
+
+    for (const auto& [study, way] : ways)
+        EXPECT_EQ(nameIn(way(study)), "Roe^Berta") << study;
+    EXPECT_EQ(m_answers.Texts().size(), 1);
+    ExpectAllThere(4);
 }
 
 // Images lay in the picture folder itself once, and their companions beside them.

@@ -1402,6 +1402,40 @@ TEST_F(Studies, ACorrectionLeavesEachWindowItsPatient)
     second.Close();
 }
 
+TEST_F(Studies, AnOpenImageOfADiscComesBackUnderItsNewName)
+{
+    const QString stored = Store(MakeImage(1, 1)).storagePath;
+    const QString onDisc = m_folder.filePath("Disc/") + stored.mid(GetApplication()->GetPicDir().size());
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(onDisc).path()) && QFile::rename(stored, onDisc));
+    GetPaths().SearchPaths =
+        std::vector{TSearchPath(m_folder.filePath("Disc"), false, Qt::blue, QStringLiteral("Drive"))};
+    const auto ended = qScopeGuard([] { GetPaths().SearchPaths = std::vector<TSearchPath>(); });
+    TSqlQuery job(GetConnection(), "INSERT INTO archivejob (medialabel) VALUES ('0001') RETURNING id");
+    ASSERT_TRUE(job.ExecFirst());
+    TSqlQuery(GetConnection(),
+        "UPDATE dicinstance SET archivestatus = 80, archivejobid = :job WHERE tag00080018 = '1.1'")
+        .Bind("job", job.GetInt(0))
+        .Exec();
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+
+    TDBPatient patient;
+    patient.LoadByNameAndID("Doe^Jane", "7");
+    TDBPatient corrected = patient;
+    corrected.patientName = "Roe^Rita";
+    TSqlFilter images;
+    images.Add(QStringLiteral("pat.id = %1"), patient.id);
+    TOpenImages open(images);
+    open.Close();
+    TCorrection().ChangePatient(patient, corrected);
+    open.Reopen(*GetViewerWindows()->GetWindow(0));
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    EXPECT_EQ(Shown(0)->GetDataItem()->GetPatientName(), "Roe^Rita");
+    GetDataBase()->DeletePatient({.patient = {{"7", "Roe^Rita"}}}, true);
+}
+
 TEST_F(Studies, WhatAnotherWindowShowsIsBroughtToTheFrontThere)
 {
     Store(MakeImage(1, 1));

@@ -1,6 +1,7 @@
 #include "browser/correct/OpenImages.h"
 
 #include "browser/retrieves/LateImages.h"
+#include "browser/tools/BusyThread.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
@@ -115,10 +116,30 @@ void TOpenImages::Close(const std::shared_ptr<TSeries>& series)
         GetDataContainer2().RemoveInstance(image);
 }
 
+// The files on discs still name the former patient.
+void TOpenImages::StoreFromDiscs() const
+{
+    TSqlFilter onDiscs = m_stored;
+    onDiscs.Add(QStringLiteral("inst.archivestatus >= 80"));
+    std::vector<FoundImage> images = FindImages(onDiscs);
+    std::erase_if(images, [this](const FoundImage& image) {
+        return !m_closed.contains(image.record.sopInstanceUID)
+            && !m_closedSeries.contains(image.record.seriesInstanceUID);
+    });
+    if (images.empty())
+        return;
+    TBusyThread().Run([&images] {
+        TImageLocator locator({});
+        for (const FoundImage& image : images)
+            locator.FindToOpen(image);
+    });
+}
+
 void TOpenImages::Reopen(IViewerWindow& window) const
 {
     if (m_closed.isEmpty() && m_closedSeries.isEmpty())
         return;
+    StoreFromDiscs();
     const std::vector<FoundImage> stored = FindImages(m_stored);
     QHash<QString, const FoundImage*> byUID;
     TStudyTree known;

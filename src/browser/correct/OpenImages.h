@@ -38,6 +38,7 @@ public:
 
 private:
     void Close(const std::shared_ptr<TSeries>& series);
+    void StoreFromDiscs() const;
 
     TSqlFilter m_stored;
     std::vector<std::shared_ptr<TInstance>> m_images;

@@ -48,13 +48,14 @@ CopiedImages CopyImagesTo(const TDatabaseItem& target, const TImageKeys& keys,
                 : QStringLiteral("SopInstance not found."));
 
     const auto store = GetDataBase()->OpenStoreOn(&target);
+    TImageLocator locator({}, false);
     CopiedImages result;
     for (std::size_t i = 0; i < images.size() && !stop.stop_requested(); ++i) {
         onImage(static_cast<int>(i), static_cast<int>(images.size()));
         const FoundImage& image = images[i];
         QString failure;
         try {
-            const auto path = GetPaths().FindFullPath(image.file, false);
+            const auto path = locator.Find(image);
             if (path->IsResolved()) {
                 bool isPresent = false;
                 try {

@@ -55,7 +55,7 @@ void TDataBaseRetrieval::Execute(const TDataset& identifiers)
     if (!images.empty() && m_onLevelItem)
         m_onLevelItem(*IdentifiersOf(images.front().record, level), m_itemCount);
     for (const FoundImage& image : images) {
-        const auto path = m_locator.Find(image);
+        const auto path = m_locator.FindToOpen(image);
         if (m_onFile)
             m_onFile(image.file.name, path);
         if (m_onRecord)

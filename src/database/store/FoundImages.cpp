@@ -1,15 +1,21 @@
 #include "database/store/FoundImages.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
+#include "database/store/ImageRows.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/SeriesOrder.h"
+#include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
+#include "platform/MainThread.h"
 
 namespace {
 
@@ -37,6 +43,20 @@ QString StudyTimeInImages(const TDBStudy& study)
         // The row has what matters.
     }
     return known;
+}
+
+// Only discs keep what a correction has changed.
+bool IsOfFormerPatient(const FoundImage& image, const IFullPath& path)
+{
+    if (!path.IsResolved() || !path.HasMediaInfo())
+        return false;
+    TDicomObject header;
+    try {
+        header.LoadFromFile(path.GetFullImagePath());
+    } catch (const Exception&) { // whoever reads the image tells of that
+        return false;
+    }
+    return !IsPatientOf({.id = image.record.patientID, .name = image.record.patientName}, header.Data());
 }
 
 }
@@ -112,6 +132,7 @@ std::vector<FoundImage> FindImages(
         image.fileNumber = query.GetInt(17);
         image.file =
             database.FileOf(InstanceFileName(query.GetText(16), image.fileNumber), record.sopInstanceUID);
+        image.databaseFile = database.file;
         image.mediaLabel = query.GetText(18);
         image.file.mediaLabel = image.mediaLabel;
         image.transferSyntaxUID = query.GetText(20);
@@ -134,14 +155,62 @@ QString ExpectedPath(const ImageFile& file)
     return file.pictures + ImageSubFolder(file.name) + file.name;
 }
 
-TImageLocator::TImageLocator(MediaRequestor requestor)
+TImageLocator::TImageLocator(MediaRequestor requestor, bool useCache)
     : m_requestor(std::move(requestor))
+    , m_useCache(useCache)
 {
 }
 
 std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
 {
-    auto path = GetPaths().FindFullPath(image.file, true);
+    const auto path = FindAnywhere(image);
+    try {
+        return FollowPatient(image, path);
+    } catch (const Exception& error) {
+        if (!std::exchange(m_hasTold, true))
+            LogWarning(QStringLiteral("Database"), error.Message());
+        const auto nothing = std::make_shared<TFullPath>(image.file.name);
+        nothing->SetMediaInfo(path->GetMediaInfo());
+        return nothing;
+    }
+}
+
+std::shared_ptr<IFullPath> TImageLocator::FindToOpen(const FoundImage& image)
+{
+    const auto path = FindAnywhere(image);
+    try {
+        return FollowPatient(image, path);
+    } catch (const Exception& error) {
+        if (!std::exchange(m_hasTold, true))
+            RunInMainThread([text = error.Message()] { ShowMessage(text, MessageKind::Warning); });
+        return path;
+    }
+}
+
+// Raises when the file names another patient, and the image can't be stored.
+std::shared_ptr<IFullPath> TImageLocator::FollowPatient(
+    const FoundImage& image, const std::shared_ptr<IFullPath>& path)
+{
+    if (!IsOfFormerPatient(image, *path))
+        return path;
+    QString problem = m_problem;
+    if (problem.isEmpty())
+        try {
+            GetDataBase()->OpenStore(image.databaseFile)->Store(path->GetFullImagePath());
+        } catch (const EDBStoreUnavailable& error) {
+            problem = m_problem = error.Message();
+        } catch (const Exception& error) { // another thread may have been quicker
+            problem = error.Message();
+        }
+    const auto stored = GetPaths().FindFullPath(image.file, m_useCache);
+    if (!stored->IsResolved() || IsOfFormerPatient(image, *stored))
+        throw Exception(Text(text::FormerPatientOnDisc).arg(image.mediaLabel, problem));
+    return stored;
+}
+
+std::shared_ptr<IFullPath> TImageLocator::FindAnywhere(const FoundImage& image)
+{
+    auto path = GetPaths().FindFullPath(image.file, m_useCache);
     if (path->IsResolved() || image.mediaLabel.isEmpty())
         return path;
     path->SetMediaInfo(std::make_shared<TMediaInfo>(image.mediaLabel));
@@ -149,7 +218,9 @@ std::shared_ptr<IFullPath> TImageLocator::Find(const FoundImage& image)
         return path;
 
     m_requested.insert(image.mediaLabel);
-    const auto find = [file = image.file] { return GetPaths().FindFullPath(file, true); };
+    const auto find = [file = image.file, useCache = m_useCache] {
+        return GetPaths().FindFullPath(file, useCache);
+    };
     if (!m_requestor(image.mediaLabel, [find] { return find()->IsResolved(); }))
         throw EMediaRequestAbortException(QStringLiteral("Archivemediarequest aborted by User."));
     auto found = find();

@@ -36,6 +36,7 @@ struct FoundImage
     QString transferSyntaxUID; // empty in rows of older programs
     ImageFile file;
     QString mediaLabel; // of the disc that the image was written to, if any
+    QString databaseFile;
 };
 
 // The images of the database that meet the conditions, by patient, date of the study, and numbers of
@@ -52,16 +53,27 @@ AttributeValues ValuesForNewImage(const TDBPatient& patient, const TDBStudy& stu
 // Where the store would keep the file.
 QString ExpectedPath(const ImageFile& file);
 
-// Finds the files of images. An image that is only on a disc is asked for, once a disc.
+// Finds the files of images, to show them or to hand them out. An image that is only on a disc is asked for,
+// once a disc. There it keeps the name of a former patient: then it is stored first, so that its file names
+// the patient of its row. That takes a while: not for the main thread.
 class TImageLocator
 {
 public:
-    explicit TImageLocator(MediaRequestor requestor);
+    explicit TImageLocator(MediaRequestor requestor, bool useCache = true);
 
-    // Raises EMediaRequestAbortException when the user doesn't insert the disc.
+    // An image that can't be stored is as good as not there. Raises EMediaRequestAbortException when the user
+    // doesn't insert the disc.
     std::shared_ptr<IFullPath> Find(const FoundImage& image);
+    // For the screen: it opens from the disc all the same, and the user is told.
+    std::shared_ptr<IFullPath> FindToOpen(const FoundImage& image);
 
 private:
+    std::shared_ptr<IFullPath> FindAnywhere(const FoundImage& image);
+    std::shared_ptr<IFullPath> FollowPatient(const FoundImage& image, const std::shared_ptr<IFullPath>& path);
+
     MediaRequestor m_requestor;
+    const bool m_useCache;
     QSet<QString> m_requested; // labels of the discs that the user was asked for
+    QString m_problem;         // why nothing can be stored at present
+    bool m_hasTold = false;
 };

@@ -81,6 +81,12 @@ bool ComesFromImage(DicomTag tag)
 
 }
 
+bool IsPatientOf(const PatientIdentity& row, const TDataset& image)
+{
+    return DbUpper(row.id) == DbUpper(CutText(image.GetString(tag::PatientID), 64))
+        && IsSameName(row.name, CutText(image.GetString(tag::PatientName), 255));
+}
+
 QString SeriesPathNumber(const QString& stem)
 {
     return u'\\' + stem.sliced(6, 1) + u'\\' + stem.sliced(7, 1);
@@ -153,9 +159,8 @@ std::optional<ImageRow> TImageRows::FindImage() const
         .isOnDisc = query.GetInt(3) >= 80};
     row.isSameSeries = query.GetText(5) == m_image.GetString(tag::StudyInstanceUID)
         && query.GetText(6) == m_image.GetString(tag::SeriesInstanceUID);
-    row.isSameImage = row.isSameSeries
-        && DbUpper(query.GetText(7)) == DbUpper(CutText(m_image.GetString(tag::PatientID), 64))
-        && IsSameName(query.GetText(8), CutText(m_image.GetString(tag::PatientName), 255));
+    row.isSameImage =
+        row.isSameSeries && IsPatientOf({.id = query.GetText(7), .name = query.GetText(8)}, m_image);
     return row;
 }
 

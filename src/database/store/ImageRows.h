@@ -30,6 +30,9 @@ struct ImageRow
     bool operator==(const ImageRow&) const = default;
 };
 
+// Whether the image names the patient of a row. Some nodes write names in another way.
+bool IsPatientOf(const PatientIdentity& row, const TDataset& image);
+
 // The rows of one image in the image database: those above it are found, or added when they are missing. Rows
 // that are there stay as they are, but for a missing date of birth that tells patients without an ID apart.
 class TImageRows

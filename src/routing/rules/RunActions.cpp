@@ -37,7 +37,7 @@ std::vector<FoundImage> ImagesOf(const RoutedStudy& study)
 
 QString FindFile(const FoundImage& image)
 {
-    return GetPaths().FindFullPath(image.file, false)->GetFullImagePath();
+    return TImageLocator({}, false).Find(image)->GetFullImagePath();
 }
 
 // Those that can't be copied as their disk isn't there. Before the first one is copied, the study waits for
@@ -129,7 +129,7 @@ void CopyCompanions(const FoundImage& image, const QString& storedPath)
 // The answer is true when another try may help.
 bool CopyToStore(const FoundImage& image, const QString& database, const TDatabaseItem& target)
 {
-    const auto path = GetPaths().FindFullPath(image.file, false);
+    const auto path = TImageLocator({}, false).Find(image);
     if (!path->IsResolved()) {
         const QString folder = image.file.pictures + ImageSubFolder(image.file.name);
         if (image.mediaLabel.isEmpty())
