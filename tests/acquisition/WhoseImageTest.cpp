@@ -2,6 +2,7 @@
 #include "acquisition/AcquisitionTexts.h"
 #include "acquisition/panel/StudyChooser.h"
 #include "acquisition/panel/StudyCloser.h"
+#include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/Scanner.h"
 #include "browser/correct/PatientCommands.h"
 #include "browser/list/DataSelector.h"
@@ -57,6 +58,7 @@ protected:
         EXPECT_TRUE(program.open(QFile::WriteOnly) && program.write("exec sleep 60") > 0);
         QDir(m_folder.path()).mkpath("images");
         ScanConfig().HeaderModifierField = 0; // nobody is asked
+        ScanConfig().ImageBackupPath = m_folder.filePath("backup");
         ScanConfig().ScannerType = kTwain;
         ScanConfig().SettingsOf(kTwain).ScanExePath = program.fileName();
         ScanConfig().SettingsOf(kTwain).ImagePath = m_folder.filePath("images");
@@ -126,7 +128,7 @@ protected:
             patient.patientName = name;
             patient.patientID = "ID of " + name;
             study.studyInstanceUID = QString("1.2.%1").arg(++m_lastStudy);
-            study.studyDate = QDate(2027, 1, 10);
+            study.studyDate = QDate::currentDate();
             TCorrection().AddStudy(patient, study);
         }
         return patient;
@@ -409,7 +411,7 @@ TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
     patient.patientName = "Rex";
     patient.birthDate = QDate(2015, 1, 1);
     study.studyInstanceUID = "1.2.901";
-    study.studyDate = QDate(2027, 1, 10);
+    study.studyDate = QDate::currentDate();
     TCorrection().AddStudy(patient, study);
     for (const char* step : {"new Rex", "press Scan", "image 1"})
         Do(step);
@@ -427,7 +429,7 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
         patient.patientName = "Rex";
         patient.birthDate = QDate(year, 1, 1);
         study.studyInstanceUID = QStringLiteral("1.2.%1").arg(year);
-        study.studyDate = QDate(2027, 1, 10);
+        study.studyDate = QDate::currentDate();
         TCorrection().AddStudy(patient, study);
     }
     for (const int year : {2015, 2018}) { // the last one is meant
@@ -476,6 +478,18 @@ TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
     }
 }
 
+// The user goes on pressing Enter.
+TEST_F(WhoseImage, IsNobodysWhenTheNextPatientIsShownWithoutAScan)
+{
+    const TMessageAnswers user({});
+    for (const char* step : {"new Jane", "press Scan", "close images", "open John", "image 1"})
+        Do(step);
+    EXPECT_EQ(user.Texts().size(), 1) << user.Texts().join('\n').toStdString();
+    EXPECT_EQ(Owners(), "");
+    EXPECT_EQ(ListBackups().front().patientName, "Jane") << "where the user finds it";
+    Clear();
+}
+
 // The panel looks for the studies of a patient in the background.
 TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
 {
@@ -484,7 +498,7 @@ TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
     TDBPatient jane = Store("Jane");
     TDBStudy study;
     study.studyInstanceUID = "1.2.777";
-    study.studyDate = QDate(2027, 1, 11);
+    study.studyDate = QDate::currentDate();
     TCorrection().AddStudy(jane, study);
     BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = study.studyInstanceUID}, Window());
     EXPECT_FALSE(m_studies->AskOrder());
