@@ -490,6 +490,18 @@ TEST_F(WhoseImage, IsNobodysWhenTheNextPatientIsShownWithoutAScan)
     Clear();
 }
 
+TEST_F(WhoseImage, MayStillComeUntilTheStudyIsClosed)
+{
+    const TMessageAnswers user({Answer::Cancel});
+    for (const char* step : {"new Jane", "press Scan", "image 1"})
+        Do(step);
+    EXPECT_FALSE(Scanner().MayEnd());
+    Do("close study");
+    EXPECT_TRUE(Scanner().MayEnd());
+    EXPECT_EQ(user.Texts().size(), 1) << user.Texts().join('\n').toStdString();
+    Clear();
+}
+
 // The panel looks for the studies of a patient in the background.
 TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
 {

@@ -81,7 +81,7 @@ void TScanner::Finalize()
 
 bool TScanner::MayEnd()
 {
-    return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
+    return (!GetOrder() && m_jobs == 0) || AskOkCancel(Text(text::ScanIsRunning));
 }
 
 void TScanner::Enqueue(std::function<void()> job)
