@@ -555,6 +555,76 @@ TEST_F(WhoseImage, ComesIntoAnotherStudyOnlyWhenTheUserMeansIt)
     Clear();
 }
 
+// He is opened by a double click, and what he came for today isn't entered yet.
+TEST_F(WhoseImage, ComesIntoAStudyOfAnEarlierDayOnlyWhenTheUserMeansIt)
+{
+    for (const char* name : {"Jane", "John"}) {
+        m_patients[name].second.studyDate = QDate::currentDate().addYears(-1);
+        m_patients[name].second.studyInstanceUID = QStringLiteral("1.2.60%1").arg(m_patients.size());
+        m_patients[name].first.patientName = name;
+        m_patients[name].first.patientID = QStringLiteral("ID of ") + name;
+        TCorrection().AddStudy(m_patients[name].first, m_patients[name].second);
+    }
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok});
+    Do("open Jane");
+    ASSERT_TRUE(Ordered());
+    EXPECT_FALSE(m_studies->AskOrder());
+    EXPECT_TRUE(m_studies->AskOrder());
+    for (const char* step : {"press Scan", "image 1", "image 2"})
+        Do(step);
+    EXPECT_EQ(user.Texts().size(), 2) << "once for each study: " << user.Texts().join('\n').toStdString();
+    EXPECT_EQ(Owners(), "Jane Jane");
+
+    Scanner().Cancel();
+    ScanConfig().SettingsOf(kTwain).ScanExePath = QString(); // a scanner on another computer
+    const TMessageAnswers later({Answer::Cancel, Answer::Ok});
+    Do("open John");
+    Do("image 3");
+    EXPECT_EQ(Owners(), "Jane Jane");
+    Do("image 4");
+    EXPECT_EQ(Owners(), "Jane Jane John John");
+    EXPECT_EQ(later.Texts().size(), 3) << later.Texts().join('\n').toStdString();
+    Clear();
+}
+
+// The scanner's program is still open for the old one.
+TEST_F(WhoseImage, FollowsItsPatientIntoAnotherStudy)
+{
+    const auto studies = [] {
+        QStringList uids;
+        for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+            uids << image->GetDataItem()->GetStudyInstanceUID();
+        uids.sort();
+        return uids.join(' ');
+    };
+    const TMessageAnswers user({Answer::Ok});
+    Do("new Jane");
+    TDBPatient& jane = m_patients["Jane"].first;
+    TDBStudy old;
+    old.studyInstanceUID = "1.2.700";
+    old.studyDate = QDate::currentDate().addYears(-1);
+    TCorrection().AddStudy(jane, old);
+    Do("press Scan");
+    Do("image 1");
+    TDBStudy next;
+    next.studyInstanceUID = "1.2.701";
+    next.studyDate = QDate::currentDate();
+    next.studyTime = QTime(23, 59);
+    TCorrection().AddStudy(jane, next);
+    BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = next.studyInstanceUID}, Window());
+    EXPECT_TRUE(WaitFor([&] {
+        const ScanOrder* const order = Scanner().GetOrder();
+        return order && order->study.studyInstanceUID == next.studyInstanceUID;
+    }));
+    Do("image 2");
+    // He looks at the old one, which isn't that of new images.
+    BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = old.studyInstanceUID}, Window());
+    Do("image 3");
+    EXPECT_EQ(studies(), m_patients["Jane"].second.studyInstanceUID + " 1.2.701 1.2.701");
+    EXPECT_EQ(user.Texts().size(), 0) << user.Texts().join('\n').toStdString();
+    Clear();
+}
+
 TEST_F(WhoseImage, ScansOfSeveralPatientsGoToOneReceiverOnlyWhenTheUserMeansIt)
 {
     const TMessageAnswers user({Answer::Cancel});
