@@ -221,10 +221,28 @@ private:
         return isHighBright ? Extremes{high, low} : Extremes{low, high};
     }
 
+    // The same of what the pixels do hold: a value that no other pixel comes near would spoil every window
+    // that is computed from them. An image of one grey has only the possible ones.
+    Extremes FindPresentExtremes()
+    {
+        const Extremes possible = FindExtremes();
+        const bool isSigned = m_image.GetPixelDescription().isSigned;
+        const auto isLess = [isSigned](std::uint16_t a, std::uint16_t b) {
+            return isSigned ? std::int16_t(a) < std::int16_t(b) : a < b;
+        };
+        const QByteArray pixels = m_data.Find(tag::PixelData)->GetRawData();
+        const std::span values(
+            reinterpret_cast<const std::uint16_t*>(pixels.constData()), std::size_t(pixels.size()) / 2);
+        const auto [low, high] = std::ranges::minmax(values, isLess);
+        if (low == high)
+            return possible;
+        return isLess(possible.dark, possible.bright) ? Extremes{high, low} : Extremes{low, high};
+    }
+
     // Draws bright letters with a dark edge, which are seen on any grey.
     void BurnMarkers()
     {
-        const Extremes greys = FindExtremes();
+        const Extremes greys = FindPresentExtremes();
         const QImage letters = DrawGraphics(m_view, m_parts.markers, m_parts.orientation);
         const int edge = std::max(1, (letters.width() + letters.height()) / 1024);
         BurnIn(m_data, letters, greys.bright, edge, greys.dark);

@@ -11,6 +11,7 @@
 #include "database/store/Companions.h"
 #include "database/store/KnownImage.h"
 #include "database/store/ShownImage.h"
+#include "export/ViewParts.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/files/SaveFile.h"
@@ -275,9 +276,12 @@ TDatabaseImporter::Content TDatabaseImporter::TakeContent(const std::shared_ptr<
     if (view) {
         const bool isScanned = item->GetOptions().testFlag(DataItemOption::Scanned);
         const TExportProfiles& profiles = ExportProfiles();
-        const DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
+        DicomExportOptions options = TDicomExporter::ValidateViewItem(view).isEmpty()
             ? MakeDicomExportOptions(isScanned ? profiles.ImportProfile1 : profiles.ImportProfile2)
             : DicomExportOptions();
+        // Side letters are written upright into the pixels, which have to lie as the user sees them.
+        if (!ChooseParts(*view, options).markers.empty())
+            options.includeMirrorRotate = true;
         const bool isNew = TDicomExporter::PixelDataNeedsModification(*view, options);
         content.image = TDicomExporter::ExportImage(
             view, isNew ? SeriesOfChanged(*view->GetImageItem()) : QString(), options);

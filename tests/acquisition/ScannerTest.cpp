@@ -186,6 +186,32 @@ TEST_F(Scanner, BringsAnImageOnceThatCantBeMovedAway)
     EXPECT_EQ(files.size(), 1) << "another one of its name";
 }
 
+TEST_F(Scanner, TriesAnImageAgainOnlyForItsOwnStudy)
+{
+    constexpr int kTwain = 12;
+    ScanConfig().ImageBackupPath = "/proc/nowhere";
+    ScanConfig().ScannerType = kTwain;
+    ScanConfig().SettingsOf(kTwain).ImagePath = Path("images");
+    ScanConfig().SettingsOf(kTwain).ScanExePath = Path("scan.sh");
+    Write("a.dat", QByteArray(30 * 20 * 2, 'x'));
+    Write("a.ini", "Width=30\nHeight=20\n");
+    Write("scan.sh", "cp -p a.* images");
+    Write("Temp", "in the way, as a full disk is");
+    Scan();
+    EXPECT_EQ(files.size(), 0);
+    ASSERT_TRUE(QFile::remove(Path("Temp")));
+    Write("scan.sh", "true");
+    const ScanOrder own = std::exchange(order, ScanOrder());
+    order.study.studyInstanceUID = "1.2.4";
+    Scan();
+    EXPECT_EQ(files.size(), 0);
+    order = own;
+    Scan();
+    EXPECT_EQ(files.size(), 1) << LastMessage().toStdString();
+    Scan();
+    EXPECT_EQ(files.size(), 0) << "he has it";
+}
+
 // The script of a new installation, with the device that SANE (package sane-utils) brings for tests.
 TEST_F(Scanner, FetchesPicturesOfTheSystemsScanners)
 {

@@ -2,6 +2,7 @@
 #include "acquisition/AcquisitionTexts.h"
 #include "acquisition/panel/StudyChooser.h"
 #include "acquisition/panel/StudyCloser.h"
+#include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/Scanner.h"
 #include "browser/correct/PatientCommands.h"
 #include "browser/list/DataSelector.h"
@@ -57,6 +58,7 @@ protected:
         EXPECT_TRUE(program.open(QFile::WriteOnly) && program.write("exec sleep 60") > 0);
         QDir(m_folder.path()).mkpath("images");
         ScanConfig().HeaderModifierField = 0; // nobody is asked
+        ScanConfig().ImageBackupPath = m_folder.filePath("backup");
         ScanConfig().ScannerType = kTwain;
         ScanConfig().SettingsOf(kTwain).ScanExePath = program.fileName();
         ScanConfig().SettingsOf(kTwain).ImagePath = m_folder.filePath("images");
@@ -126,7 +128,7 @@ protected:
             patient.patientName = name;
             patient.patientID = "ID of " + name;
             study.studyInstanceUID = QString("1.2.%1").arg(++m_lastStudy);
-            study.studyDate = QDate(2027, 1, 10);
+            study.studyDate = QDate::currentDate();
             TCorrection().AddStudy(patient, study);
         }
         return patient;
@@ -409,7 +411,7 @@ TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
     patient.patientName = "Rex";
     patient.birthDate = QDate(2015, 1, 1);
     study.studyInstanceUID = "1.2.901";
-    study.studyDate = QDate(2027, 1, 10);
+    study.studyDate = QDate::currentDate();
     TCorrection().AddStudy(patient, study);
     for (const char* step : {"new Rex", "press Scan", "image 1"})
         Do(step);
@@ -427,7 +429,7 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
         patient.patientName = "Rex";
         patient.birthDate = QDate(year, 1, 1);
         study.studyInstanceUID = QStringLiteral("1.2.%1").arg(year);
-        study.studyDate = QDate(2027, 1, 10);
+        study.studyDate = QDate::currentDate();
         TCorrection().AddStudy(patient, study);
     }
     for (const int year : {2015, 2018}) { // the last one is meant
@@ -476,6 +478,30 @@ TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
     }
 }
 
+// The user goes on pressing Enter.
+TEST_F(WhoseImage, IsNobodysWhenTheNextPatientIsShownWithoutAScan)
+{
+    const TMessageAnswers user({});
+    for (const char* step : {"new Jane", "press Scan", "close images", "open John", "image 1"})
+        Do(step);
+    EXPECT_EQ(user.Texts().size(), 1) << user.Texts().join('\n').toStdString();
+    EXPECT_EQ(Owners(), "");
+    EXPECT_EQ(ListBackups().front().patientName, "Jane") << "where the user finds it";
+    Clear();
+}
+
+TEST_F(WhoseImage, MayStillComeUntilTheStudyIsClosed)
+{
+    const TMessageAnswers user({Answer::Cancel});
+    for (const char* step : {"new Jane", "press Scan", "image 1"})
+        Do(step);
+    EXPECT_FALSE(Scanner().MayEnd());
+    Do("close study");
+    EXPECT_TRUE(Scanner().MayEnd());
+    EXPECT_EQ(user.Texts().size(), 1) << user.Texts().join('\n').toStdString();
+    Clear();
+}
+
 // The panel looks for the studies of a patient in the background.
 TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
 {
@@ -484,7 +510,7 @@ TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
     TDBPatient jane = Store("Jane");
     TDBStudy study;
     study.studyInstanceUID = "1.2.777";
-    study.studyDate = QDate(2027, 1, 11);
+    study.studyDate = QDate::currentDate();
     TCorrection().AddStudy(jane, study);
     BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = study.studyInstanceUID}, Window());
     EXPECT_FALSE(m_studies->AskOrder());
@@ -526,6 +552,76 @@ TEST_F(WhoseImage, ComesIntoAnotherStudyOnlyWhenTheUserMeansIt)
     ASSERT_TRUE(Ordered());
     EXPECT_TRUE(m_studies->AskOrder()) << "without a question: he has said so";
     EXPECT_EQ(user.Texts().size(), 2) << user.Texts().join('\n').toStdString();
+    Clear();
+}
+
+// He is opened by a double click, and what he came for today isn't entered yet.
+TEST_F(WhoseImage, ComesIntoAStudyOfAnEarlierDayOnlyWhenTheUserMeansIt)
+{
+    for (const char* name : {"Jane", "John"}) {
+        m_patients[name].second.studyDate = QDate::currentDate().addYears(-1);
+        m_patients[name].second.studyInstanceUID = QStringLiteral("1.2.60%1").arg(m_patients.size());
+        m_patients[name].first.patientName = name;
+        m_patients[name].first.patientID = QStringLiteral("ID of ") + name;
+        TCorrection().AddStudy(m_patients[name].first, m_patients[name].second);
+    }
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok});
+    Do("open Jane");
+    ASSERT_TRUE(Ordered());
+    EXPECT_FALSE(m_studies->AskOrder());
+    EXPECT_TRUE(m_studies->AskOrder());
+    for (const char* step : {"press Scan", "image 1", "image 2"})
+        Do(step);
+    EXPECT_EQ(user.Texts().size(), 2) << "once for each study: " << user.Texts().join('\n').toStdString();
+    EXPECT_EQ(Owners(), "Jane Jane");
+
+    Scanner().Cancel();
+    ScanConfig().SettingsOf(kTwain).ScanExePath = QString(); // a scanner on another computer
+    const TMessageAnswers later({Answer::Cancel, Answer::Ok});
+    Do("open John");
+    Do("image 3");
+    EXPECT_EQ(Owners(), "Jane Jane");
+    Do("image 4");
+    EXPECT_EQ(Owners(), "Jane Jane John John");
+    EXPECT_EQ(later.Texts().size(), 3) << later.Texts().join('\n').toStdString();
+    Clear();
+}
+
+// The scanner's program is still open for the old one.
+TEST_F(WhoseImage, FollowsItsPatientIntoAnotherStudy)
+{
+    const auto studies = [] {
+        QStringList uids;
+        for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+            uids << image->GetDataItem()->GetStudyInstanceUID();
+        uids.sort();
+        return uids.join(' ');
+    };
+    const TMessageAnswers user({Answer::Ok});
+    Do("new Jane");
+    TDBPatient& jane = m_patients["Jane"].first;
+    TDBStudy old;
+    old.studyInstanceUID = "1.2.700";
+    old.studyDate = QDate::currentDate().addYears(-1);
+    TCorrection().AddStudy(jane, old);
+    Do("press Scan");
+    Do("image 1");
+    TDBStudy next;
+    next.studyInstanceUID = "1.2.701";
+    next.studyDate = QDate::currentDate();
+    next.studyTime = QTime(23, 59);
+    TCorrection().AddStudy(jane, next);
+    BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = next.studyInstanceUID}, Window());
+    EXPECT_TRUE(WaitFor([&] {
+        const ScanOrder* const order = Scanner().GetOrder();
+        return order && order->study.studyInstanceUID == next.studyInstanceUID;
+    }));
+    Do("image 2");
+    // He looks at the old one, which isn't that of new images.
+    BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = old.studyInstanceUID}, Window());
+    Do("image 3");
+    EXPECT_EQ(studies(), m_patients["Jane"].second.studyInstanceUID + " 1.2.701 1.2.701");
+    EXPECT_EQ(user.Texts().size(), 0) << user.Texts().join('\n').toStdString();
     Clear();
 }
 

@@ -469,6 +469,48 @@ TEST_F(DicomExporter, WritesSideMarkersIntoThePixels)
     }
 }
 
+// Else "Auto" would find a window for the letters, and the image would be black in it. Scanners use 12 of 16
+// bits.
+TEST_F(DicomExporter, SideMarkersStayAmongTheGreysOfTheImage)
+{
+    const auto greysOf = [](const QString& path) {
+        TDicomObject image;
+        image.LoadFromFile(path);
+        const QByteArray pixels = image.ReadFrameBytes(0);
+        std::set<int> greys;
+        for (qsizetype i = 0; i < pixels.size(); i += 2)
+            greys.insert(image.Data().GetInt(tag::PixelRepresentation) == 1
+                    ? qFromLittleEndian<qint16>(pixels.constData() + i)
+                    : qFromLittleEndian<quint16>(pixels.constData() + i));
+        return greys;
+    };
+    for (const bool isSigned : {false, true})
+        for (const bool hasOneGrey : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isSigned << hasOneGrey);
+            const QString path = WriteImage(files, {"scanned", 12, isSigned});
+            TDicomObject image;
+            image.LoadFromFile(path, {.loadPixelData = true});
+            image.Data().SetInt(tag::BitsStored, 16);
+            image.Data().SetInt(tag::HighBit, 15);
+            if (hasOneGrey)
+                image.Data().Find(tag::PixelData)->SetRawData(QByteArray(96 * 48 * 2, '\1'));
+            image.SaveToFile(path);
+            const auto view = Open(path);
+            Draw(*view,
+                {{.kind = SideMarkerKind(),
+                    .label = QPointF(80, 12),
+                    .details = SideMarkerDetails(SideMarker::Left)}});
+            const std::set<int> before = greysOf(path);
+            const std::set<int> after = greysOf(Export(view, {.includeMarkers = true}));
+            EXPECT_TRUE(result.pixelDataModified);
+            if (hasOneGrey)
+                EXPECT_EQ(after.size(), 3u) << "the letter is seen";
+            else
+                EXPECT_EQ(
+                    std::pair(*after.begin(), *after.rbegin()), std::pair(*before.begin(), *before.rbegin()));
+        }
+}
+
 // Letters of few pixels stay whole wherever the user has put them, and their edge lies close to them.
 TEST_F(DicomExporter, SideMarkersOfSmallImagesAreWhole)
 {

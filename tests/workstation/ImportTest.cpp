@@ -188,12 +188,21 @@ private:
 
 TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
 {
-    for (const bool isColour : {false, true}) {
-        SCOPED_TRACE(isColour);
-        const QString file =
-            MakeImage(isColour ? "us.dcm" : "cr.dcm", isColour ? "7.1.2.1" : "7.1.1.1", isColour);
+    ScanConfig().HeaderModifierField = 0; // nobody is asked
+    const struct
+    {
+        const char* name;
+        const char* uid;
+        bool isColour = false;
+        DataItemOptions options = {};
+    } kImages[] = {{"radiograph", "7.1.1.1"}, {"scan", "7.1.1.2", false, DataItemOption::Scanned},
+        {"ultrasound", "7.1.2.1", true}};
+    for (const auto& [name, uid, isColour, options] : kImages) {
+        SCOPED_TRACE(name);
+        const QString file = MakeImage(name, uid, isColour);
         const QByteArray before = Read(file);
         const auto item = Open(file);
+        item->SetOptions(item->GetOptions() | options);
         ASSERT_TRUE(
             WaitFor([&] { return FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID()) != nullptr; }));
         const auto view = FindViewItemBySOPInstanceUID(item->GetSOPInstanceUID());
@@ -221,6 +230,12 @@ TEST_F(Import, UnsavedImagesLookTheSameAfterwards)
         EXPECT_LE(Difference(Show(*again), shown), 5);
         EXPECT_EQ(FindMeasurements(*again)->GetValues().graphics.size(), 1u)
             << "a distance that can be changed";
+        EXPECT_EQ(
+            std::dynamic_pointer_cast<TLTransformationFS>(again->FindFilterSetting(filterid::Transformation))
+                ->GetValues()
+                .orientation,
+            Orientation())
+            << "the letter would lie";
     }
 }
 

@@ -19,19 +19,22 @@ bool IsMuchOlder(const QString& file, const QString& image)
     return QFileInfo(file).lastModified().secsTo(QFileInfo(image).lastModified()) > kSameExposure;
 }
 
-void TFormerFiles::Add(const QString& path)
+void TFormerFiles::Add(const QString& path, const QString& exceptFor)
 {
     const std::lock_guard lock(m_mutex);
-    m_files.insert_or_assign(QFileInfo(path).canonicalFilePath(), FileState(path));
+    m_files.insert_or_assign(QFileInfo(path).canonicalFilePath(), File{FileState(path), exceptFor});
 }
 
-bool TFormerFiles::Contain(const QString& path) const
+bool TFormerFiles::Contain(const QString& path, const QString& study) const
 {
     const std::lock_guard lock(m_mutex);
     if (m_files.empty())
         return false;
     const auto found = m_files.find(QFileInfo(path).canonicalFilePath());
-    return found != m_files.end() && found->second == FileState(path);
+    if (found == m_files.end() || found->second.state != FileState(path))
+        return false;
+    const QString& exceptFor = found->second.exceptFor;
+    return exceptFor.isEmpty() || (study != exceptFor && study != kAnyStudy);
 }
 
 TFormerFiles& GetStuckImages()

@@ -22,20 +22,31 @@ struct FileState
 // patient.
 bool IsMuchOlder(const QString& file, const QString& image);
 
+// Stands for all studies where a file is looked for.
+inline const QString kAnyStudy = QStringLiteral("*");
+
 // A set of files that count as if they weren't there until somebody writes them anew. May be used from any
 // thread.
 class TFormerFiles
 {
 public:
-    void Add(const QString& path);
-    bool Contain(const QString& path) const;
+    // With the UID of a study, the file still counts for that one.
+    void Add(const QString& path, const QString& exceptFor = {});
+    bool Contain(const QString& path, const QString& study = {}) const;
 
 private:
+    struct File
+    {
+        FileState state;
+        QString exceptFor;
+    };
     mutable std::mutex m_mutex;
-    std::map<QString, FileState> m_files;
+    std::map<QString, File> m_files;
 };
 
-// Images that couldn't be moved away have come to their patient already, and mustn't come to the next one.
+// Images that couldn't be moved away mustn't come to the next patient. They have come to their own already,
+// but for those that couldn't be converted either: the disk may have been full, and his next scan tries
+// again.
 TFormerFiles& GetStuckImages();
 // What was written beside images of earlier patients, and never went along with one.
 TFormerFiles& GetFormerSideFiles();

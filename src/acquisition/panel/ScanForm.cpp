@@ -118,6 +118,7 @@ TScanForm::TScanForm(QWidget* parent)
     m_makros->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 
     connect(m_studies, &TStudyChooser::Changed, this, &TScanForm::UpdateButtons);
+    connect(m_studies, &TStudyChooser::StudyPicked, this, [this] { Guarded([this] { TurnScan(); }); });
     if (const auto scanner = FindService<TScanner>()) {
         connect(scanner.get(), &TScanner::BusyChanged, this, &TScanForm::UpdateButtons);
         connect(scanner.get(), &TScanner::ImagesAnnounced, this,
@@ -195,6 +196,21 @@ void TScanForm::ScanOrCancel()
     }
 }
 
+// The scanner's program is still open for another study of the patient, and the panel names this one by now.
+void TScanForm::TurnScan()
+{
+    const auto scanner = GetScanner();
+    const auto order = m_studies->MakeOrder();
+    const auto isForHim = [&] {
+        return order && scanner->GetOrder() && IsOfSamePatient(*scanner->GetOrder(), *order)
+            && scanner->GetOrder()->scanner.type == order->scanner.type && scanner->CanTurnTo(*order);
+    };
+    if (!isForHim() || !IsStudyMeant(*order) || !isForHim()) // the run may end while the user reads
+        return;
+    m_sinceStart.start(); // a late click isn't meant to cancel it
+    scanner->Scan(*order);
+}
+
 // Announced images belong to the current patient, if any. The user is asked about them when the patient has
 // no image here yet, and when the maker's program was started on this computer but no scan knows of the
 // images: they were made before a restart, or for a study that is closed.
@@ -204,7 +220,7 @@ void TScanForm::TakeAnnouncedImages()
     const IViewerWindow* const active = GetGUIManager()->GetActive()->window;
     if (!isVisible() || !order || GetScanner()->GetOrder() || (active && active != WindowOf(this)))
         return;
-    if (!MayScan(order))
+    if (!MayScan(order) || !IsStudyMeant(*order))
         return;
     const bool isKnown = order->scanner.program.isEmpty() || GetScanner()->IsKnownFor(*order);
     order->scanner.program.clear(); // no program has to be started: the images are there already

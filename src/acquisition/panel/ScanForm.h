@@ -32,6 +32,7 @@ private:
     void UpdateButtons();
 
     void ScanOrCancel();
+    void TurnScan();
     void TakeAnnouncedImages();
     void FillBackups(QMenu& menu);
     void EditHeaderOfScan();

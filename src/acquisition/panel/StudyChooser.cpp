@@ -50,6 +50,21 @@ QString NameOf(const TDBPatient& patient)
         : name;
 }
 
+// The studies of earlier days that the user has agreed to, by their UIDs, and the day when he did.
+QHash<QString, QDate>& MeantStudies()
+{
+    static QHash<QString, QDate> studies;
+    return studies;
+}
+
+bool AskFor(const ScanOrder& order, const QString& remark = {})
+{
+    if (!AskOkCancel(Text(text::NewImagesFor).arg(NameOf(order.patient), NameOf(order.study)) + remark))
+        return false;
+    MeantStudies()[order.study.studyInstanceUID] = QDate::currentDate();
+    return true;
+}
+
 // The study that the patient list has selected, as it is stored.
 std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
 {
@@ -69,6 +84,12 @@ std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
 
 }
 
+bool IsStudyMeant(const ScanOrder& order)
+{
+    return !IsOfEarlierDay(order.study)
+        || MeantStudies().value(order.study.studyInstanceUID) == QDate::currentDate() || AskFor(order);
+}
+
 TStudyChooser::TStudyChooser(QWidget* parent)
     : QWidget(parent)
     , m_patient(new QLabel(this))
@@ -79,6 +100,7 @@ TStudyChooser::TStudyChooser(QWidget* parent)
     m_studyList->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     m_studyList->setToolTip(Text(text::StudyOfNewImages));
     connect(m_studyList, &QComboBox::activated, this, &TStudyChooser::Changed);
+    connect(m_studyList, &QComboBox::activated, this, &TStudyChooser::StudyPicked);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(m_patient);
@@ -161,7 +183,7 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
 
     const IDataContainer2& container = GetDataContainer2();
     m_currentStudy = container.GetCurrentStudyKey();
-    m_hasTurned = false;
+    const bool isPicked = std::exchange(m_hasTurned, false);
     const bool isCurrent = found && container.GetCurrentPatientKey() == patientKey;
     const QString current =
         isCurrent ? GetIDService().GetStudyUID(container.GetCurrentStudyKey()) : QString();
@@ -178,6 +200,10 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
         m_followed = current;
     m_studyList->setEnabled(found.has_value());
     Q_EMIT Changed();
+    // Who opens a study of an earlier day only looks at it.
+    const int row = m_studyList->currentIndex();
+    if (isPicked && row >= 0 && row == currentRow && !IsOfEarlierDay(m_found->studies[row]))
+        Q_EMIT StudyPicked();
 }
 
 std::optional<ScanOrder> TStudyChooser::MakeOrder() const
@@ -230,21 +256,22 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
     std::optional<ScanOrder> order = MakeOrder();
     const bool isShown = order.has_value();
     if (isShown && IsSure(*order))
-        return order;
+        return IsStudyMeant(*order) ? order : std::nullopt;
     const auto lookedUp = isShown || MayHaveStudy() ? FindLookedUp() : std::nullopt;
     if (!isShown && lookedUp)
         order = MakeOrder(lookedUp->first, lookedUp->second);
     const bool isCurrent =
         isShown && GetDataContainer2().GetCurrentPatientKey() == m_patientKey && HasCurrentStudy();
-    if (!order || (isCurrent && !lookedUp)) // the patient whom the list had selected was deleted
-        return order;
+    if (!order)
+        return {};
+    if (isCurrent && !lookedUp) // the patient whom the list had selected was deleted
+        return IsStudyMeant(*order) ? order : std::nullopt;
 
     const PatientIdentity patient = order->patient.GetIdentity();
-    QString question = Text(text::NewImagesFor).arg(NameOf(order->patient), NameOf(order->study));
+    QString remark;
     if (lookedUp && (!isShown || lookedUp->first.patient.id != order->patient.id))
-        question +=
-            QStringLiteral("\n\n") + Text(text::AnotherIsSelected).arg(NameOf(lookedUp->first.patient));
-    if (!AskOkCancel(question))
+        remark = QStringLiteral("\n\n") + Text(text::AnotherIsSelected).arg(NameOf(lookedUp->first.patient));
+    if (!AskFor(*order, remark))
         return {};
     if (isShown) {
         const PatientIdentity shown = GetIDService().GetPatient(m_patientKey);

@@ -14,6 +14,9 @@ class QComboBox;
 class QLabel;
 class TPicIndex;
 
+// Whether today's images shall come into that study. When it is of an earlier day, the user is asked once.
+bool IsStudyMeant(const ScanOrder& order);
+
 // Part of panels that acquire images.
 class TStudyChooser : public QWidget, private IDataContainerEvents, private IConfigChangeNotification
 {
@@ -37,6 +40,7 @@ public:
 
 Q_SIGNALS:
     void Changed();
+    void StudyPicked(); // by the user, who has entered another study or chosen it in the list
 
 protected:
     bool event(QEvent* event) override;

@@ -85,7 +85,7 @@ void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const S
     throw EAbort(QStringLiteral("Cancelled."));
 }
 
-QStringList ListImages(const ScannerDriver& driver, const QString& folder)
+QStringList ListImages(const ScannerDriver& driver, const QString& folder, const QString& study = {})
 {
     const QDir dir(folder);
     QStringList files;
@@ -98,7 +98,7 @@ QStringList ListImages(const ScannerDriver& driver, const QString& folder)
     for (const QString& mask : driver.masks)
         for (const QString& name : folder.isEmpty() ? QStringList() : dir.entryList(QDir::Files))
             if (const QString file = dir.absoluteFilePath(name);
-                MatchesMask(mask, name) && !GetStuckImages().Contain(file) && !belongsToAnother(file))
+                MatchesMask(mask, name) && !GetStuckImages().Contain(file, study) && !belongsToAnother(file))
                 files += file;
     files.sort(Qt::CaseInsensitive);
     return files;
@@ -106,14 +106,15 @@ QStringList ListImages(const ScannerDriver& driver, const QString& folder)
 
 }
 
-FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder)
+FoundScans FindScans(
+    const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder, const QString& study)
 {
     WriteScanLog(QStringLiteral("Search images : %1 %2").arg(folder, driver.masks.join(u' ')));
-    FoundScans found{folder, ListImages(driver, folder)};
+    FoundScans found{folder, ListImages(driver, folder, study)};
     if (!found.files.isEmpty() || !driver.otherFolder || IsBackup(folder))
         return found;
     const QString other = driver.otherFolder(scanner);
-    return other.isEmpty() ? found : FoundScans{other, ListImages(driver, other)};
+    return other.isEmpty() ? found : FoundScans{other, ListImages(driver, other, study)};
 }
 
 void PassOverSideFiles(const ScannerDriver& driver, const QString& folder)
@@ -121,6 +122,10 @@ void PassOverSideFiles(const ScannerDriver& driver, const QString& folder)
     QStringList expected = ListImages(driver, folder);
     for (const QString& image : QStringList(expected))
         expected += FindCompanions(image, driver.sideFiles);
+    for (const QString& image : ListImages(driver, folder, kAnyStudy)) // also those that wait for their study
+        for (const QString& name : driver.sideFiles)
+            if (name.startsWith(u'.'))
+                expected += SideFile(image, name);
     const QDir dir(folder);
     for (const QString& name : driver.sideFiles)
         for (const QString& file : folder.isEmpty() ? QStringList() : dir.entryList(QDir::Files))
@@ -159,7 +164,7 @@ MovedScans MoveAway(
 ImportedScans ImportScans(
     const ScannerDriver& driver, const ScanOrder& order, const QString& folder, const std::stop_token& stop)
 {
-    FoundScans found = FindScans(driver, order.scanner, folder);
+    FoundScans found = FindScans(driver, order.scanner, folder, order.study.studyInstanceUID);
 
     QString newest;
     for (const QString& file : found.files)
@@ -201,8 +206,11 @@ ImportedScans ImportScans(
     const auto placeOf = [&](const QString& file) {
         return moved.stuck.contains(file) ? file : moved.folder + QFileInfo(file).fileName();
     };
-    for (const auto& [file, reason] : failed)
+    for (const auto& [file, reason] : failed) {
+        if (moved.stuck.contains(file))
+            GetStuckImages().Add(file, order.study.studyInstanceUID);
         scans.problems += QStringLiteral("Image %1 could not be parsed: %2").arg(placeOf(file), reason);
+    }
     for (const QString& file : firstPages)
         scans.problems += Text(text::OnlyFirstPages) + u' ' + placeOf(file);
     scans.problems += stuck;

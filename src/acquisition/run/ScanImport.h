@@ -9,13 +9,15 @@ struct ImportedScans
     QStringList problems = {}; // texts for the user
 };
 
-// The image files that lie there, by name. "folder" is where they were found.
+// The image files that lie there, by name. "folder" is where they were found. With the UID of a study, those
+// that only wait for it are among them.
 struct FoundScans
 {
     QString folder;
     QStringList files;
 };
-FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder);
+FoundScans FindScans(const ScannerDriver& driver, const ScannerSetup& scanner, const QString& folder,
+    const QString& study = {});
 
 // Before another patient is scanned: what lies there beside no image is of earlier ones, and tells nothing
 // from now on. It isn't deleted, as the folder may hold other things too.

@@ -70,6 +70,16 @@ StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& 
     return found;
 }
 
+bool IsOfEarlierDay(const TDBStudy& study)
+{
+    return study.studyDate.isValid() && study.studyDate < QDate::currentDate();
+}
+
+bool IsOfSamePatient(const ScanOrder& a, const ScanOrder& b)
+{
+    return a.patient.id == b.patient.id && a.database.file == b.database.file;
+}
+
 ScanOrder ReadAgain(const ScanOrder& order)
 {
     const IConnection connection = GetConnection(order.database.file);

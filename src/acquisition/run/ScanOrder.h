@@ -38,6 +38,10 @@ struct ScanOrder
     FoundImages found = FoundImages::NewestWanted;
 };
 
+// Today's images rarely belong to such a study.
+bool IsOfEarlierDay(const TDBStudy& study);
+bool IsOfSamePatient(const ScanOrder& a, const ScanOrder& b);
+
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when
 // the study was deleted. Any thread.
 ScanOrder ReadAgain(const ScanOrder& order);

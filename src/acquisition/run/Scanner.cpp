@@ -12,6 +12,7 @@
 #include "platform/ProgramLock.h"
 
 #include <QDir>
+#include <QScopedValueRollback>
 
 namespace {
 
@@ -81,7 +82,7 @@ void TScanner::Finalize()
 
 bool TScanner::MayEnd()
 {
-    return !IsBusy() || AskOkCancel(Text(text::ScanIsRunning));
+    return (!GetOrder() && m_jobs == 0) || AskOkCancel(Text(text::ScanIsRunning));
 }
 
 void TScanner::Enqueue(std::function<void()> job)
@@ -170,7 +171,11 @@ void TScanner::TurnTo(const ScanOrder& order)
     };
     EnqueueStep(passOver, [this, order](bool) {
         const auto isAtWork = [this] { return m_run && !m_run->IsOver(); };
-        if (isAtWork() && !m_hasImages
+        // Who enters a new study for a patient after his old one was taken means it for the coming image.
+        const auto isOldOneLeft = [&] {
+            return IsOfEarlierDay(m_run->GetOrder().study) && IsOfSamePatient(m_run->GetOrder(), order);
+        };
+        if (isAtWork() && !m_hasImages && !isOldOneLeft()
             && !AskYesNo(
                 Text(text::NoScanYet).arg(PatientToDisplayText(m_run->GetOrder().patient.GetIdentity()))))
             return;
@@ -347,7 +352,12 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
 
 void TScanner::Announce()
 {
-    Q_EMIT ImagesAnnounced();
+    if (m_isAnnouncing)
+        return; // the user is being asked about the first ones, and these lie beside them
+    {
+        const QScopedValueRollback announcing(m_isAnnouncing, true);
+        Q_EMIT ImagesAnnounced();
+    }
     TellOfWaitingImages();
 }
 

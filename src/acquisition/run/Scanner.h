@@ -85,6 +85,7 @@ private:
     // whatever the program tells.
     bool m_isAsking = false;
     bool m_isAnnounced = false; // images were announced while the user is being asked
+    bool m_isAnnouncing = false;
     bool m_isTelling = false;
     int m_jobs = 0; // imports that run or wait
     TWorker<std::function<void()>> m_worker{

@@ -69,8 +69,10 @@ bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo
     if (IsOpenAs(other, order))
         return true;
     const auto question = isVideo ? text::VideoOfAnother : text::ScansOfAnother;
+    // The scanner's program may have stayed open, and nobody has pressed Scan for the patient whom it exposed.
+    const Answer preselected = isVideo ? Answer::Ok : Answer::Cancel;
     return AskOkCancel(
-        Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)), Answer::Ok);
+        Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)), preselected);
 }
 
 // The window turns to the patient, unless it shows him already.
