@@ -16,6 +16,7 @@
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
@@ -211,6 +212,42 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
         }
         EXPECT_EQ(printed, QStringList("Roe^Moon")) << command;
         EXPECT_EQ(answers.Texts().size(), 1) << command;
+    }
+}
+
+// Another program brings the next patient while the dialog is open.
+TEST_F(HandOver, NothingLeavesOfImagesThatWereClosedMeanwhile)
+{
+    TServerEntryDB station{
+        .description = "Archive", .aeTitle = "ARCHIVE", .hostname = "127.0.0.1", .groupID = "Servers"};
+    SaveStation(station);
+    for (const char* command :
+        {"actShowEmailForm", "actAddImageToPatientCD", "actSendFilteredImagesDirectly"}) {
+        SCOPED_TRACE(command);
+        for (const auto& view : Open("Doe^Star", 2))
+            view->SetSelected(true);
+        const TMessageAnswers answers;
+        QTimer::singleShot(0, [&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            auto* const text = dialog->findChild<QPlainTextEdit*>();
+            if (text)
+                text->setPlainText("Dear colleague");
+            GetDataContainer2().GetPatientsList().ClearAll();
+            for (auto* button : dialog->findChildren<QPushButton*>())
+                if (button->isDefault())
+                    button->click();
+            EXPECT_EQ(dialog->isVisible(), text != nullptr);
+            EXPECT_TRUE(!text || text->toPlainText() == "Dear colleague");
+            dialog->close();
+        });
+        GetViewerWindows()
+            ->GetWindow(0)
+            ->FindAction(GetPluginManager()->FindCommand(command)->guid)
+            ->trigger();
+        EXPECT_EQ(answers.Texts(), QStringList(Text(text::ImagesClosedMeanwhile)));
+        EXPECT_TRUE(LoadJobs(GetApplication()->GetDatabaseFile()).empty());
+        GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Star"}}}, true);
     }
 }
 
