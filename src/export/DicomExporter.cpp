@@ -24,7 +24,7 @@ QString FindObstacle(const IViewItem* view)
     if (!view)
         return QStringLiteral("Source view item is not assigned.");
     if (!item)
-        return QStringLiteral("Data item of source view item is not assigned.");
+        return Text(text::ImagesClosedMeanwhile);
     FollowFile(*item);
     const QString file = item->GetFileName();
     if (file.isEmpty())

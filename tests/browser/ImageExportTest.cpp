@@ -97,6 +97,53 @@ TEST_F(ImageExport, AsksAboutAnImageThatWasGivenToAnotherPatient)
     }
 }
 
+// The window was closed with the images of the former patient, of which some are still to come.
+TEST_F(ImageExport, ListsThePatientWhoIsWanted)
+{
+    const ImagedPatient jane{{"7", "Doe^Jane"}, ""};
+    const ImagedPatient rex{{"", "Rex"}, "20150101"};
+    const ImagedPatient otherRex{{"", "Rex"}, "20190101"};
+    const struct
+    {
+        const char* name;
+        std::vector<ImagedPatient> listed;
+        std::vector<ImagedPatient> wanted;
+        Answer answer;
+        int questions;
+        bool isWanted;
+        std::size_t count; // of the images that are listed in the end
+    } cases[] = {
+        {"the same", {jane}, {jane}, Answer::Cancel, 0, true, 3},
+        {"both are selected", {jane}, {jane, rex}, Answer::Cancel, 0, true, 3},
+        {"a new list", {jane}, {rex}, Answer::Yes, 1, true, 1},
+        {"one of several", {jane, rex}, {rex}, Answer::Yes, 1, true, 1},
+        {"of one name", {rex}, {otherRex}, Answer::Yes, 1, true, 1},
+        {"a common list", {jane}, {rex}, Answer::No, 1, true, 3},
+        {"neither", {jane}, {rex}, Answer::Cancel, 1, false, 2},
+    };
+    const QString stored[] = {Store({.instance = "1.1", .hasPixels = true}),
+        Store({.instance = "1.2", .hasPixels = true}), Store({.instance = "1.3", .hasPixels = true})};
+    const auto collect = [&](const TImageCallback& collector, int image) {
+        collector(stored[image], "1", QStringLiteral("1.%1").arg(image + 1), "1.2.840.10008.1.2.1");
+        QCoreApplication::processEvents();
+    };
+    for (const auto& c : cases) {
+        const TMessageAnswers answers{c.answer};
+        EXPECT_TRUE(files.BeginFor(c.listed)) << c.name;
+        {
+            const TImageCallback former = files.GetCollector();
+            collect(former, 0);
+            EXPECT_EQ(files.BeginFor(c.wanted), c.isWanted) << c.name;
+            collect(former, 1);
+            if (c.isWanted)
+                collect(files.GetCollector(), 2);
+        }
+        EXPECT_EQ(answers.Texts().size(), c.questions) << c.name;
+        EXPECT_EQ(files.GetImages().size(), c.count) << c.name;
+        files.Clear();
+    }
+}
+
 // It was listed as a file that the user had opened, and again when it was stored.
 TEST_F(ImageExport, ListsAnImageOnceWhateverFilesItHas)
 {
@@ -163,8 +210,8 @@ TEST_F(ImageExport, StaysWhenTheWindowItWasOpenedFromIsClosed)
 {
     auto first = std::make_unique<QWidget>();
     QWidget second;
-    const QPointer<TImageExportDialog> shown = &ShowImageExport(first.get());
-    ShowImageExport(&second);
+    const QPointer<TImageExportDialog> shown = ShowImageExport(first.get(), {});
+    ShowImageExport(&second, {});
     first.reset();
     EXPECT_TRUE(shown && shown->isVisible());
 }

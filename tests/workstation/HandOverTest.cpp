@@ -1,6 +1,7 @@
 // Images and findings on their way to and from other programs of the user.
 
 #include "browser/BrowserTexts.h"
+#include "browser/correct/PatientForm.h"
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "browser/discs/PatientCDBurnThread.h"
 #include "browser/examination/AKU.h"
@@ -41,6 +42,7 @@
 #include <QRegularExpression>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 #include <QUrlQuery>
 
 #include <gtest/gtest.h>
@@ -215,6 +217,71 @@ TEST_F(HandOver, FilmsAndSentImagesAreOfThePatientOfTheActiveWindow)
         EXPECT_EQ(printed, QStringList("Roe^Moon")) << command;
         EXPECT_EQ(answers.Texts().size(), 1) << command;
     }
+}
+
+// Another program brings the next patient while the dialog is open.
+TEST_F(HandOver, NothingLeavesOfImagesThatWereClosedMeanwhile)
+{
+    TServerEntryDB station{
+        .description = "Archive", .aeTitle = "ARCHIVE", .hostname = "127.0.0.1", .groupID = "Servers"};
+    SaveStation(station);
+    for (const char* command :
+        {"actShowEmailForm", "actAddImageToPatientCD", "actSendFilteredImagesDirectly"}) {
+        SCOPED_TRACE(command);
+        for (const auto& view : Open("Doe^Star", 2))
+            view->SetSelected(true);
+        const TMessageAnswers answers;
+        QTimer::singleShot(0, [&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog);
+            auto* const text = dialog->findChild<QPlainTextEdit*>();
+            if (text)
+                text->setPlainText("Dear colleague");
+            GetDataContainer2().GetPatientsList().ClearAll();
+            for (auto* button : dialog->findChildren<QPushButton*>())
+                if (button->isDefault())
+                    button->click();
+            EXPECT_EQ(dialog->isVisible(), text != nullptr);
+            EXPECT_TRUE(!text || text->toPlainText() == "Dear colleague");
+            dialog->close();
+        });
+        GetViewerWindows()
+            ->GetWindow(0)
+            ->FindAction(GetPluginManager()->FindCommand(command)->guid)
+            ->trigger();
+        EXPECT_EQ(answers.Texts(), QStringList(Text(text::ImagesClosedMeanwhile)));
+        EXPECT_TRUE(LoadJobs(GetApplication()->GetDatabaseFile()).empty());
+        GetDataBase()->DeletePatient({.patient = {{"7", "Doe^Star"}}}, true);
+    }
+}
+
+TEST_F(HandOver, TheListOfPhysiciansStaysOpenWhenTheWindowOfThePatientIsClosed)
+{
+    const std::pair<const char*, QByteArray> places[] = {
+        {"XDG_DATA_HOME", qgetenv("XDG_DATA_HOME")}, {"XDG_CONFIG_HOME", qgetenv("XDG_CONFIG_HOME")}};
+    for (const auto& [name, before] : places)
+        qputenv(name, m_folder.path().toUtf8());
+    const auto after = qScopeGuard([&] {
+        for (const auto& [name, before] : places)
+            before.isEmpty() ? qunsetenv(name) : qputenv(name, before);
+    });
+    Write(m_folder.filePath("mimeapps.list"), "[Default Applications]\ntext/plain=editor.desktop\n");
+    Write(m_folder.filePath("applications/editor.desktop"), "[Desktop Entry]\nExec=test-editor %f\n");
+    Write(m_folder.filePath("test-editor"),
+        "#!/bin/sh\ncd \"$(dirname \"$0\")\"\ntouch open\nwhile [ ! -e typed ]; do sleep 0.02; done\n"
+        "echo Foster^Ann >> \"$1\"\n");
+    auto form = std::make_unique<TNewPatientForm>(
+        PatientTask::NewPatient, TDBPatient(), TDBStudy(), *GetViewerWindows()->GetWindow(0), nullptr);
+    for (auto* button : form->findChildren<QToolButton*>())
+        if (button->toolTip() == Text(text::EditPhysiciansHint))
+            button->click();
+    ASSERT_TRUE(WaitFor([&] { return QFile::exists(m_folder.filePath("open")); }));
+    form.reset();
+    Write(m_folder.filePath("typed"), "");
+    EXPECT_TRUE(WaitFor([] {
+        QFile list(GetApplication()->GetConfigDir() + "PhysiciansList.txt");
+        return list.open(QFile::ReadOnly) && list.readAll() == "Foster^Ann\n";
+    }));
 }
 
 // Animals often have no ID, and not every device sends a date of birth.

@@ -1,6 +1,7 @@
 // Whatever the rooms offer is tried here as start-up registers it, without an image and on images of each
 // kind: a new command, panel or filter needs no test of its own for this.
 
+#include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
@@ -81,9 +82,12 @@ protected:
         SaveImage(m_folder, "SC_rgb_jpeg_dcmtk.dcm", 2, 1);
         SaveImage(m_folder, "MR_small.dcm", 3, 1, 4);
         // Closes the dialogs that commands open and wait for.
-        QObject::connect(&m_user, &QTimer::timeout, [] {
+        QObject::connect(&m_user, &QTimer::timeout, [this] {
             for (QWidget* open : {QApplication::activePopupWidget(), QApplication::activeModalWidget()})
-                if (open)
+                if (open && m_meet) // later, since it may open another dialog
+                    QTimer::singleShot(
+                        0, open, [open, meet = std::exchange(m_meet, nullptr)] { meet(*open); });
+                else if (open)
                     open->close();
         });
         m_user.start(10);
@@ -92,6 +96,8 @@ protected:
     ~Registries() override { GetLoadActions().Clear(); }
 
     static IViewerWindow& Window() { return *GetViewerWindows()->GetWindow(0); }
+
+    std::function<void(QWidget& dialog)> m_meet; // what the user does with the next one before it is closed
 
     // Makes one area after the other the active one, each with what its name in kShown says.
     template <class Try> void ForEachImage(Try attempt)
@@ -112,12 +118,38 @@ protected:
         }
     }
 
-    void ExpectNoErrors()
+    // The last command may have closed the window, or what it shows.
+    void ShowImages()
+    {
+        if (GetViewerWindows()->GetCount() == 0)
+            GetViewerWindows()->CreateViewerWindow().Show();
+        if (!IsShown()) {
+            const auto container = RequireService<IDataContainer2>("IDataContainer2");
+            container->GetDataLoader().CancelAll();
+            container->GetPatientsList().ClearAll();
+            Window().GetSeriesGrid().SetLayout(2, 2);
+            for (int i = 0; i < 4; ++i)
+                Window().GetSeriesGrid().GetSeriesArea(i)->SetLayout(1, 1);
+            const QDir folder(m_folder.path());
+            QStringList files;
+            for (const QString& name : folder.entryList({"*.dcm"}, QDir::Files, QDir::Name))
+                files << folder.filePath(name);
+            OpenFiles(files);
+        }
+        // Panels that grow with their texts would make the images smaller.
+        for (auto* dock : Window().GetWidget()->findChildren<QDockWidget*>())
+            dock->hide();
+        ASSERT_TRUE(
+            WaitFor([] { return IsShown() && AreViewsUpToDate() && GetLoadActions().GetAll().empty(); }));
+    }
+
+    void ExpectNoErrors(const QString& allowed = {})
     {
         const auto log = std::dynamic_pointer_cast<TLogAdapter>(GetLogMessage());
         const auto channel = log->Channels()->GetOrAdd(kErrorChannel);
         for (const LogLine& line : channel->GetLines(0, channel->GetCount()))
-            EXPECT_TRUE(line.kind != LineKind::Error) << line.text.toStdString();
+            EXPECT_TRUE(line.kind != LineKind::Error || (!allowed.isEmpty() && line.text.endsWith(allowed)))
+                << line.text.toStdString();
         channel->Clear();
     }
 
@@ -189,31 +221,6 @@ private:
         return grid.GetSeriesAreaCount() == 4 && frames(0) == 2 && frames(1) == 1 && frames(2) == 4
             && frames(3) == 0;
     }
-    // The last command may have closed the window, or what it shows.
-    void ShowImages()
-    {
-        if (GetViewerWindows()->GetCount() == 0)
-            GetViewerWindows()->CreateViewerWindow().Show();
-        if (!IsShown()) {
-            const auto container = RequireService<IDataContainer2>("IDataContainer2");
-            container->GetDataLoader().CancelAll();
-            container->GetPatientsList().ClearAll();
-            Window().GetSeriesGrid().SetLayout(2, 2);
-            for (int i = 0; i < 4; ++i)
-                Window().GetSeriesGrid().GetSeriesArea(i)->SetLayout(1, 1);
-            const QDir folder(m_folder.path());
-            QStringList files;
-            for (const QString& name : folder.entryList({"*.dcm"}, QDir::Files, QDir::Name))
-                files << folder.filePath(name);
-            OpenFiles(files);
-        }
-        // Panels that grow with their texts would make the images smaller.
-        for (auto* dock : Window().GetWidget()->findChildren<QDockWidget*>())
-            dock->hide();
-        ASSERT_TRUE(
-            WaitFor([] { return IsShown() && AreViewsUpToDate() && GetLoadActions().GetAll().empty(); }));
-    }
-
     const QTemporaryDir m_folder;
     bool m_isWorking = false; // in the background
     Subscription m_progress = AddProgressListener(this);
@@ -294,6 +301,28 @@ TEST_F(Registries, EveryCommand)
             ASSERT_TRUE(action);
             action->trigger();
         });
+    }
+}
+
+// Another program may bring the next patient while a dialog is open for the images of this one.
+TEST_F(Registries, EveryCommandWhoseImagesAreClosedMeanwhile)
+{
+    for (const Command& command : GetPluginManager()->GetCommands()) {
+        if (QLatin1String(command.name) == QLatin1String("actExit")) // the others would come after the end
+            continue;
+        SCOPED_TRACE(command.name);
+        ASSERT_NO_FATAL_FAILURE(ShowImages());
+        GetGUIManager()->SetActiveViewPort(Window().GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0));
+        QApplication::processEvents();
+        m_meet = [](QWidget& open) {
+            GetDataContainer2().GetPatientsList().ClearAll();
+            if (auto* dialog = qobject_cast<QDialog*>(&open))
+                dialog->accept();
+        };
+        Window().FindAction(command.guid)->trigger();
+        QApplication::processEvents();
+        m_meet = nullptr;
+        ExpectNoErrors(Text(text::ImagesClosedMeanwhile));
     }
 }
 

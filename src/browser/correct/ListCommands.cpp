@@ -34,6 +34,20 @@ using namespace std::chrono_literals;
 
 constexpr auto kRest = 200ms;
 
+std::vector<ImagedPatient> PatientsOf(const std::vector<TStudyRows::Choice>& rows)
+{
+    std::vector<ImagedPatient> patients;
+    for (const TStudyRows::Choice& choice : rows) {
+        const TImageKeys keys = TStudyRows::KeysOf(choice);
+        ImagedPatient patient{{.id = keys.GetPatientID(), .name = keys.GetPatientName()}, {}};
+        for (const TQuerySet* row = choice.row; row; row = row->parent)
+            if (const TQueryItem* birthDate = FindItem(row->items, tag::PatientBirthDate))
+                patient.birthDate = birthDate->value;
+        JoinPatient(patients, patient);
+    }
+    return patients;
+}
+
 }
 
 const std::vector<std::vector<TListCommands::Entry>>& TListCommands::Groups()
@@ -236,19 +250,27 @@ void TListCommands::CopyToDatabase()
 
 void TListCommands::Export()
 {
-    if (WaitForImport(m_list.window()))
-        m_list.MoveSelected(MoveTarget::Callback, CollectForExport());
+    if (!WaitForImport(m_list.window()))
+        return;
+    if (const TImageCallback collect = CollectForExport(m_list.GetSelected()))
+        m_list.MoveSelected(MoveTarget::Callback, collect);
 }
 
 void TListCommands::ExportSeries()
 {
-    if (WaitForImport(m_list.window()))
-        m_strip.MoveSelectedSeries(MoveTarget::Callback, CollectForExport());
+    if (!WaitForImport(m_list.window()))
+        return;
+    if (const TImageCallback collect = CollectForExport(m_strip.GetSelected()))
+        m_strip.MoveSelectedSeries(MoveTarget::Callback, collect);
 }
 
-TImageCallback TListCommands::CollectForExport()
+// Null when the user doesn't want to collect them.
+TImageCallback TListCommands::CollectForExport(const std::vector<TStudyRows::Choice>& rows)
 {
-    TCollectedFiles& files = ShowImageExport(m_window.GetWidget()).GetFiles();
+    TImageExportDialog* const dialog = ShowImageExport(m_window.GetWidget(), PatientsOf(rows));
+    if (!dialog)
+        return {};
+    TCollectedFiles& files = dialog->GetFiles();
     connect(
         &m_list, &TDataSelector::MoveEnded, &files, &TCollectedFiles::RetrieveEnded, Qt::UniqueConnection);
     return files.GetCollector();

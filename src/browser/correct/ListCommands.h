@@ -1,6 +1,7 @@
 // What the user does with the studies of the image database, besides looking at them.
 #pragma once
 
+#include "browser/rows/StudyRows.h"
 #include "foundation/texts/TextNumbers.h"
 #include "interfaces/DataBase.h"
 
@@ -66,7 +67,7 @@ private:
     void Export();
     void NewReport();
 
-    TImageCallback CollectForExport();
+    TImageCallback CollectForExport(const std::vector<TStudyRows::Choice>& rows);
 
     // What the single selected row is; nothing for several.
     TImageKeys GetSelected() const;

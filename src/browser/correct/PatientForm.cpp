@@ -236,7 +236,10 @@ void TNewPatientForm::EditPhysicians()
     QStringList command = DefaultProgramFor(file.fileName());
     if (command.isEmpty())
         throw Exception(Text(text::NoTextProgram));
-    auto* editor = new QProcess(this);
+    // It belongs to no window: what the user is typing there would be lost with this one.
+    auto* editor = new QProcess;
+    editor->setProcessChannelMode(QProcess::ForwardedChannels);
+    connect(editor, &QProcess::finished, editor, &QObject::deleteLater);
     connect(editor, &QProcess::finished, this, [this] { Guarded([this] { LoadPhysicians(); }); });
     const QString program = command.takeFirst();
     editor->start(program, command);

@@ -10,6 +10,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/Command.h"
+#include "frame/gui/OpenViews.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/GUIManager.h"
@@ -102,7 +103,7 @@ void AddToPatientDisc(const CommandContext& context)
     TPatientCDConfirmForm choice(window);
     if (choice.exec() != QDialog::Accepted)
         return;
-    const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
+    const std::shared_ptr<IDataItem> active = RequireOpen(*context.view);
     Items items{active};
     std::vector<OpenedStudy> studies;
     if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All) {

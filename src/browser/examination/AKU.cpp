@@ -20,6 +20,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ExportProfiles.h"
+#include "frame/gui/OpenViews.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/DicomConversion.h"
@@ -269,6 +270,7 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
     if (!lock->TryLock())
         return ShowMessage(Text(text::ExaminationIsOpen));
     StoreLeftResult();
+    RequireOpen(*view);
     if (QFile result(DataPath(kResultFile)); result.exists() && !result.remove())
         throw Exception(Text(text::OldResultStays).arg(result.errorString()));
 

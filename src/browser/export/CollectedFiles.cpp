@@ -6,6 +6,7 @@
 #include "browser/sources/DicomDirSource.h"
 #include "browser/tools/BusyThread.h"
 #include "database/store/Companions.h"
+#include "export/AgreedPatients.h"
 #include "export/DicomDir.h"
 #include "export/DicomOptionsDialog.h"
 #include "foundation/files/FileUtilities.h"
@@ -156,6 +157,31 @@ QWidget* TCollectedFiles::MakeProfiles(bool hasCompanionFiles)
     return fields;
 }
 
+bool TCollectedFiles::BeginFor(const std::vector<ImagedPatient>& patients)
+{
+    if (m_files.GetCount() == 0 && m_keeper.use_count() == 1) // nothing is on its way, either
+        m_begunFor.clear();
+    const auto isOther = [&](const ImagedPatient& listed) {
+        return std::ranges::none_of(
+            patients, [&](const ImagedPatient& patient) { return IsSamePatient(patient, listed); });
+    };
+    if (std::ranges::any_of(m_begunFor, isOther)) {
+        const Answer answer = AskYesNoCancel(
+            Text(text::OtherPatientsInList).arg(NamePatients(m_begunFor), NamePatients(patients)));
+        if (answer == Answer::Cancel)
+            return false;
+        if (answer == Answer::Yes) {
+            m_keeper = std::make_shared<TFileKeeper>(); // by which late images are known
+            Clear();
+            m_missing.clear();
+            m_begunFor.clear();
+        }
+    }
+    for (const ImagedPatient& patient : patients)
+        JoinPatient(m_begunFor, patient);
+    return true;
+}
+
 TImageCallback TCollectedFiles::GetCollector(bool areTemporary)
 {
     return [areTemporary, keeper = m_keeper, list = QPointer(this)](const QString& fileName,
@@ -163,7 +189,7 @@ TImageCallback TCollectedFiles::GetCollector(bool areTemporary)
         const ImageToExport image{keeper->Secure(fileName, sopInstanceUID, areTemporary), sopInstanceUID};
         // The keeper stays alive until the image is listed, and with it the copy.
         RunInMainThread([list, image, sopClassUID, transferSyntaxUID, keeper] {
-            if (list)
+            if (list && list->m_keeper == keeper)
                 list->Add(image, sopClassUID, transferSyntaxUID);
         });
     };

@@ -23,6 +23,9 @@ public:
     TCollectedFiles(ProfilePair<DicomExportProfile>& profiles, bool hasCompanionFiles, text::Number title);
     ~TCollectedFiles() override;
 
+    // To be asked before a selection of these patients is collected: while the list is for others, the user
+    // may begin a new one, into which nothing comes of the former selections. False when he wants neither.
+    bool BeginFor(const std::vector<ImagedPatient>& patients);
     // Takes the files of a retrieve (MoveTarget::Callback), in its thread. Temporary files, which may go at
     // any time, are copied.
     TImageCallback GetCollector(bool areTemporary = false);
@@ -56,6 +59,7 @@ private:
     std::shared_ptr<TFileKeeper> m_keeper;
     TStoreImages m_files;
     std::vector<ImagedPatient> m_patients;
+    std::vector<ImagedPatient> m_begunFor; // whose images the user has selected
     std::vector<OpenedStudy> m_studies;
     QSet<QString> m_known; // UIDs of the images of these studies
     QStringList m_missing;

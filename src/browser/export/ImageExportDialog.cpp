@@ -149,11 +149,13 @@ void TImageExportDialog::Export()
     m_result->setText(Text(text::ExportedImages).arg(exported.written));
 }
 
-TImageExportDialog& ShowImageExport(QWidget* parent)
+TImageExportDialog* ShowImageExport(QWidget* parent, const std::vector<ImagedPatient>& patients)
 {
     static QPointer<TImageExportDialog> dialog;
     if (!dialog)
         dialog = new TImageExportDialog(parent);
+    if (!dialog->GetFiles().BeginFor(patients))
+        return nullptr;
     ShowFor(parent, *dialog);
-    return *dialog;
+    return dialog;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "export/ExportRun.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "interfaces/DataBase.h"
 
 #include <QDialog>
@@ -34,5 +35,6 @@ private:
     QPushButton* m_export;
 };
 
-// Shows the only window of this kind before the others.
-TImageExportDialog& ShowImageExport(QWidget* parent);
+// Shows the only window of this kind before the others, to collect images of these patients. Null when the
+// user doesn't want them in its list.
+TImageExportDialog* ShowImageExport(QWidget* parent, const std::vector<ImagedPatient>& patients);

@@ -10,6 +10,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/OpenViews.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
@@ -49,6 +50,7 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
     if (protocol.anonymize && hasTypedText && choice.GetExportOptions().includeMeasurementsOverlay
         && !AskOkCancel(Text(text::TypedTextsNotAnonymous), Answer::Ok))
         return false;
+    RequireOpen(views);
     TSendViewsDialog sending(views,
         {choice.GetStation(), choice.GetPriority(), protocol, choice.GetAnonymizerKey(),
             choice.GetExportOptions()},
@@ -67,10 +69,10 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 void SendViewerImages(const IViewItem& active, QWidget* parent)
 {
     WarnWithoutService();
-    const std::shared_ptr<IDataItem> image = active.GetDataItem();
     TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
     if (!choice.Execute())
         return;
+    const std::shared_ptr<IDataItem> image = RequireOpen(active);
     const PatientViews chosen =
         KeepViewsOfPatient(GetGUIManager()->CollectViewItems(choice.SendSelectedOnly()), *image);
     if (!ConfirmWithoutOthers(chosen))

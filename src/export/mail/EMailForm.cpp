@@ -9,6 +9,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ExportProfiles.h"
+#include "frame/gui/OpenViews.h"
 #include "frame/gui/WindowSize.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
@@ -110,7 +111,7 @@ void TEMailForm::Start()
 {
     PatientViews chosen{{m_active}};
     if (!m_onlyActive->isChecked()) { // somebody may have moved a study while the text was written
-        chosen = KeepViewsOfPatient(m_selected.views, *m_active->GetDataItem());
+        chosen = KeepViewsOfPatient(m_selected.views, *RequireOpen(*m_active));
         chosen.others += m_selected.others;
     }
     if (!ConfirmWithoutOthers(chosen) || !ConfirmFirst(chosen, kMostPictures))

@@ -13,6 +13,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/OpenViews.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/TransformInfo.h"
 #include "interfaces/Viewer.h"
@@ -538,6 +539,7 @@ void TMeasurementTool::Calibrate(IViewPort& viewPort, std::size_t index)
     const auto length = pixels > 0 ? AskTrueLength(viewPort.GetWidget()->window(), measured) : std::nullopt;
     if (!length || (*length > 0 && !CanImageHave(imagenumber::PixelSize, *length / pixels)))
         return;
+    RequireOpen(*view);
     EditGraphics(*view, [&](MeasurementValues& edited) {
         edited.calibration = *length / pixels;
         UpdateResults(*view, edited, Frames::All);
@@ -557,6 +559,7 @@ void TMeasurementTool::EditText(IViewPort& viewPort, QPointF place, std::optiona
         const auto edited = weak.lock();
         if (!edited || text.isEmpty() || text == graphic.text)
             return;
+        RequireOpen(*edited);
         EditGraphics(*edited, [&](MeasurementValues& now) {
             if (isNew)
                 now.graphics.push_back(graphic);

@@ -149,5 +149,6 @@ enum Number : int
     LeftOutAsDocuments = 54201,
     NothingToSendAnonymously = 54202,
     OnlyFirstPages = 54603,
+    ImagesClosedMeanwhile = 54630,
 };
 }

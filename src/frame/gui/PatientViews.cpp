@@ -5,6 +5,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/FrameTexts.h"
+#include "frame/gui/OpenViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/GUIManager.h"
@@ -23,6 +24,7 @@ PatientViews CollectPatientViews(bool onlySelected)
 
 PatientViews KeepViewsOfPatient(std::vector<std::shared_ptr<IViewItem>> views, IDataItem& image)
 {
+    RequireOpen(views);
     PatientViews result{std::move(views)};
     std::vector<ImagedPatient> patients;
     for (const auto& view : result.views)
@@ -37,8 +39,11 @@ bool ConfirmWithoutOthers(const PatientViews& collected)
 {
     if (collected.views.empty())
         return true;
-    const IDataItem& item = *collected.views.front()->GetDataItem();
-    return ConfirmWithoutOthers({item.GetPatientID(), item.GetPatientName()}, collected.others);
+    const auto item = RequireOpen(*collected.views.front());
+    if (!ConfirmWithoutOthers({item->GetPatientID(), item->GetPatientName()}, collected.others))
+        return false;
+    RequireOpen(collected.views);
+    return true;
 }
 
 bool ConfirmWithoutOthers(const PatientIdentity& patient, int others)
@@ -56,5 +61,8 @@ bool ConfirmFirst(PatientViews& collected, int count)
     if (tooMany <= 0)
         return true;
     collected.views.resize(count);
-    return AskOkCancel(Text(text::TooManyPictures).arg(count).arg(tooMany), Answer::Ok);
+    if (!AskOkCancel(Text(text::TooManyPictures).arg(count).arg(tooMany), Answer::Ok))
+        return false;
+    RequireOpen(collected.views);
+    return true;
 }

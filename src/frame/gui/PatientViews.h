@@ -1,4 +1,5 @@
-// The views of one patient, for what goes to nobody else: letters, mails, reports, films and prints.
+// The views of one patient, for what goes to nobody else: letters, mails, reports, films and prints. The
+// functions that take views raise when one was closed while the user was asked (OpenViews.h).
 #pragma once
 
 #include "interfaces/PatientIdentity.h"

@@ -75,10 +75,6 @@ void Start(const CommandContext& context)
     SliceStack stack = SelectStack(ImagesOf(*series), image);
     if (stack.size() < 2)
         return ShowMessage(QStringLiteral("Not enough images to create a MPR volume!"), MessageKind::Error);
-    if (!AllowsMissingFrameOfReference(*image))
-        return ShowMessage(Text(text::TheReconstructionWasCancelled), MessageKind::Error);
-    RequireMemory(VolumeBytes(stack, static_cast<int>(stack.size())));
-
     const auto isWanted = [area = QPointer(&area), shown = std::weak_ptr(connection), view = context.view] {
         return area && !shown.expired() && area->GetConnection() == shown.lock() && !area->GetPictures()
             && view->GetImageItem();
@@ -87,6 +83,11 @@ void Start(const CommandContext& context)
         const Vector3 order = OrderOf(area->GetViewList());
         area->ShowPictures(std::make_shared<TMPRInstance>(volume, *view, order), {2, 2});
     };
+    if (!AllowsMissingFrameOfReference(*image))
+        return ShowMessage(Text(text::TheReconstructionWasCancelled), MessageKind::Error);
+    if (!isWanted()) // the area may be gone with its images
+        throw Exception(Text(text::ImagesClosedMeanwhile));
+    RequireMemory(VolumeBytes(stack, static_cast<int>(stack.size())));
     auto* form = new TfrmMPRProgress({std::move(stack), image, isWanted, show}, context.window.GetWidget());
     form->open();
 }

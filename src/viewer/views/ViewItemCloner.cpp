@@ -3,6 +3,7 @@
 #include "data/container/SeriesConnection.h"
 #include "filters/framework/FilterSetting.h"
 #include "filters/transform/TransformationSetting.h"
+#include "frame/gui/OpenViews.h"
 #include "interfaces/DataItem.h"
 #include "interfaces/MadePicture.h"
 #include "platform/Exception.h"
@@ -35,9 +36,7 @@ std::shared_ptr<IViewItem> TViewItemCloner::CloneViewItem(
 {
     if (!source)
         throw Exception(QStringLiteral("Source view item is not assigned."));
-    auto item = source->GetDataItem();
-    if (!item)
-        throw Exception(QStringLiteral("DataItem of source view item is not assigned."));
+    auto item = RequireOpen(*source);
     if (const auto made = Supports<IMadePicture>(item))
         item = made->MakeCopy();
     auto copy = CreateViewItem(item, frame.value_or(source->GetFrameIndex()));
