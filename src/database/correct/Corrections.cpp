@@ -526,13 +526,18 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
     });
 }
 
-void WritePatient(const TDBPatient& patient, const QString& fileName)
+void CorrectFile(const QString& fileName, const AttributeValues& changes)
 {
     const QString corrected = fileName + QStringLiteral(".new");
     QFile::remove(corrected); // left by a killed program
-    WriteCorrected(fileName, ValuesOf(patient), corrected);
+    WriteCorrected(fileName, changes, corrected);
     if (std::rename(QFile::encodeName(corrected).constData(), QFile::encodeName(fileName).constData()) != 0)
         throw EInOutError(QStringLiteral("%1: %2").arg(fileName, qt_error_string(errno)));
+}
+
+void WritePatient(const TDBPatient& patient, const QString& fileName)
+{
+    CorrectFile(fileName, ValuesOf(patient));
 }
 
 TDBPatient FindPatient(const TImageKeys& keys)

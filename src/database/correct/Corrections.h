@@ -59,7 +59,9 @@ private:
     void BeginToSave() const;
 };
 
-// Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
+// Corrects a file that isn't stored, such as a picture on its way to a node.
+void CorrectFile(const QString& fileName, const AttributeValues& changes);
+// The same with what the row says of the patient.
 void WritePatient(const TDBPatient& patient, const QString& fileName);
 
 // Raises a text for the user when the row is gone.
