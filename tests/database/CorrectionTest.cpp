@@ -853,6 +853,40 @@ TEST_F(Correcting, AStudyIsCorrectedHoweverLongItArrives)
         EXPECT_EQ(ValueIn(path, tag::PatientName), "Doe^John");
 }
 
+// As while the patient's images are being sent.
+TEST_F(Correcting, ManyImagesAreCorrectedThoughOthersChangeTheirRows)
+{
+    for (int i = 1; i <= 25; ++i)
+        Store({.instance = "1." + QString::number(i)});
+    TSqlQuery(GetConnection(), "CREATE SEQUENCE others").Exec();
+    TSqlQuery(GetConnection(),
+        "CREATE TRIGGER others FOR dicpat BEFORE UPDATE AS BEGIN IF (GEN_ID(others, 1) <= 0) THEN "
+        "IN AUTONOMOUS TRANSACTION DO UPDATE dicinstance SET filesize = 1; END")
+        .Exec();
+    const TDBPatient before = PatientNamed("Doe^Jane");
+    TDBPatient now = before;
+    now.patientName = "Doe^John";
+    const auto pictures = Pictures();
+    const auto correct = [&](int conflicts) {
+        TSqlQuery(GetConnection(), QStringLiteral("SET GENERATOR others TO %1").arg(-conflicts)).Exec();
+        std::stop_source stop;
+        int written = 0;
+        TCorrection correction{.stop = stop.get_token()};
+        correction.onProgress = [&](int) {
+            if (++written > 250)
+                stop.request_stop(); // it would go on for ever
+        };
+        correction.ChangePatient(before, now);
+    };
+    EXPECT_THROW(correct(100), EDataBaseError);
+    EXPECT_EQ(Pictures(), pictures);
+    EXPECT_EQ(Kept(), QStringList());
+    correct(2);
+    for (const auto& [path, content] : Pictures())
+        EXPECT_EQ(ValueIn(path, tag::PatientName), "Doe^John");
+    EXPECT_EQ(PatientNamed("Doe*").patientName, "Doe^John");
+}
+
 namespace {
 
 // One of several workstations that share a database and its images.

@@ -84,8 +84,10 @@ void TCorrectionForm::Run(
                         return;
                     progress.SetPercent(percent);
                     RunInMainThread([self, percent] {
-                        if (self)
-                            self->m_progress->setValue(percent);
+                        if (!self)
+                            return;
+                        self->m_progress->setValue(percent);
+                        self->m_cancel->setEnabled(true); // also when somebody else kept it from being saved
                     });
                 };
                 const auto endCancelling = [self] {

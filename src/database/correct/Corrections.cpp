@@ -353,6 +353,9 @@ void TCorrection::Run(const Task& task) const
     // Images may come and go while others are corrected: then new ones are corrected too, and it is tried
     // again. The last few are corrected while no more can come, or there would be no end before the study's.
     constexpr std::size_t kFewImages = 20;
+    constexpr int kTries = 3;
+    int tries = 0;
+    std::exception_ptr failure;
     StoredImages images = findFiles(GetConnection(database.file));
     for (bool isDone = false; !isDone;) {
         qsizetype count = 0;
@@ -384,11 +387,19 @@ void TCorrection::Run(const Task& task) const
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
             if (!task.changes.empty())
                 SendAgain(connection, task.images, task.renamed, hasFiles);
-            exchange.Commit(connection, [&] {
-                task.changeRows(connection);
-                UpdateImageRows(connection, images);
-            });
+            try {
+                exchange.Commit(connection, [&] {
+                    task.changeRows(connection);
+                    UpdateImageRows(connection, images);
+                });
+            } catch (const EDataBaseError&) {
+                if (++tries < kTries)
+                    throw; // all are prepared anew
+                failure = std::current_exception();
+            }
         });
+        if (failure)
+            std::rethrow_exception(failure);
     }
 }
 
