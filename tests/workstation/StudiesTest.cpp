@@ -1350,6 +1350,32 @@ TEST_F(Studies, ACorrectionLeavesImagesWhereTheUserHasPutThem)
     EXPECT_TRUE(WaitFor([&] { return m_arrived.contains("1.4"); })) << "the study still arrives";
 }
 
+TEST_F(Studies, WhatArrivesWhileItIsCorrectedComesToTheScreen)
+{
+    for (const int study : {1, 2})
+        Store(MakeImage(study, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    FollowLateImages(tree, ImageLevel::Study);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 2; }));
+    const auto second = m_container->SelectInstances(
+        [](const TInstance& image) { return image.GetDataItem()->GetStudyInstanceUID() == "2"; });
+    m_container->RemoveSeries(second.front()->GetSeries());
+
+    Store(MakeImage(1, 2));
+    Store(MakeImage(2, 2));
+    m_arrived.clear();
+    TOpenImages open(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
+    open.Close();
+    Store(MakeImage(1, 3));
+    open.Reopen(*GetViewerWindows()->GetWindow(0));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; })) << m_arrived.join(' ').toStdString();
+    m_arrived.sort();
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "1.1 1.2 1.3") << "the user has closed the other study";
+}
+
 TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
 {
     OpenFiles({MakeImage(1, 3)});

@@ -103,6 +103,7 @@ void TOpenImages::Close()
     for (const auto& image : std::exchange(m_unsaved, {}))
         if (image->GetDataItem()->GetLoaded())
             m_storedNow.insert(image->GetDataItem()->GetStudyInstanceUID());
+    m_isLate = RememberLateImages();
     // Images that are still on their way would come with the former name.
     for (const auto& action : GetLoadActions().GetAll())
         if (const auto series = m_series.constFind(action->GetKeys().series); series != m_series.cend()
@@ -167,13 +168,8 @@ void TOpenImages::Reopen(IViewerWindow& window) const
     StoreFromDiscs();
     const std::vector<FoundImage> stored = FindImages(m_stored);
     QHash<QString, const FoundImage*> byUID;
-    TStudyTree known;
-    for (const FoundImage& image : stored) {
+    for (const FoundImage& image : stored)
         byUID.insert(image.record.sopInstanceUID, &image);
-        known.Add(image.record);
-    }
-    // From now on, images that arrive under the new name come to the screen, too.
-    FollowLateImages(known, ImageLevel::Study);
     // Those that no window showed come to one that shows their patient.
     QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
     std::map<QWidget*, TStudyTree> trees;
@@ -191,6 +187,13 @@ void TOpenImages::Reopen(IViewerWindow& window) const
         if (m_closedSeries.contains(image.record.seriesInstanceUID)
             || (image.record.instanceDBID > m_newest && m_storedNow.contains(image.record.studyInstanceUID)))
             add(image);
+
+    // Images that have come meanwhile, and arrive from now on under the new name, come to the screen, too.
+    TStudyTree known;
+    for (const FoundImage& image : stored)
+        if (added.contains(image.record.sopInstanceUID) || !m_isLate(image.record))
+            known.Add(image.record);
+    FollowLateImages(known, ImageLevel::Study);
 
     for (const auto& [place, tree] : trees) {
         IViewerWindow* const shownIn = WindowOf(place);

@@ -50,5 +50,6 @@ private:
     QStringList m_closed;                       // UIDs of the closed images
     QHash<QString, QPointer<QWidget>> m_places; // the windows that showed them
     QSet<QString> m_closedSeries;               // UIDs of series that were still being loaded
+    std::function<bool(const TImageRecord&)> m_isLate; // for images that would have come by themselves
     TShownSeries m_shown;
 };
