@@ -131,6 +131,39 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     EXPECT_EQ(object.Data().GetString(tag::PatientBirthDate), "19600203");
 }
 
+TEST_F(Correcting, StationsThatKeepTheFormerDataAreNamed)
+{
+    Store({});
+    Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
+    const struct
+    {
+        const char* station;
+        int protocol;
+        const char* status;
+        const char* study;
+    } jobs[] = {{"ARCHIVE", 0, "Finished", "1.2.3"}, {"COMPRESSED", 2, "Finished", ""},
+        {"AGAIN", 0, "Failed", "1.2.3"}, {"MAIL", 1, "Finished", "1.2.3"},
+        {"ANONYMOUS", 32, "Finished", "1.2.3"}};
+    for (const auto& [station, protocol, status, study] : jobs) {
+        m_store.AddSendJob({.images = {.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = study},
+            .aeTitle = station,
+            .host = "node",
+            .port = 104,
+            .protocol = protocol});
+        TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE aetitle = :station")
+            .Bind("status", status)
+            .Bind("station", station)
+            .Exec();
+    }
+    const auto find = [&](const char* patient) {
+        TSqlFilter studies;
+        studies.Add(QStringLiteral("pat.id = %1"), PatientNamed(patient).id);
+        return FindReceivers(studies, GetCurrentDatabase()).join(' ').toStdString();
+    };
+    EXPECT_EQ(find("Doe^Jane"), "ARCHIVE COMPRESSED");
+    EXPECT_EQ(find("Roe"), "");
+}
+
 // Real files of other makers: nothing but the corrected attributes differs, pixels and unknown elements
 // included.
 TEST_F(Correcting, EverythingElseInAFileStaysAsItIs)

@@ -73,10 +73,14 @@ void TCorrectionForm::Run(
         [self, work = std::move(work), database = m_database, files, stored](std::stop_token stop) {
             PrepareWorkerThread(QStringLiteral("correction"), WorkerPriority::Normal);
             QString problem;
-            int onDiscs = 0;
+            QStringList news;
             try {
-                if (files == StoredFiles::Correct)
-                    onDiscs = CountOnDiscs(stored, database);
+                if (files == StoredFiles::Correct) {
+                    if (const int onDiscs = CountOnDiscs(stored, database); onDiscs > 0)
+                        news << Text(text::ImagesOnDiscs).arg(onDiscs);
+                    if (const QStringList stations = FindReceivers(stored, database); !stations.isEmpty())
+                        news << Text(text::FormerDataElsewhere).arg(stations.join(QStringLiteral(", ")));
+                }
                 TProgress progress;
                 int last = -1;
                 const auto showProgress = [&](int percent) {
@@ -107,14 +111,14 @@ void TCorrectionForm::Run(
             } catch (const std::exception& error) {
                 problem = QString::fromUtf8(error.what());
             }
-            RunInMainThread([self, problem, onDiscs] {
+            RunInMainThread([self, problem, news] {
                 if (self)
-                    Guarded([&] { self->End(problem, onDiscs); });
+                    Guarded([&] { self->End(problem, news); });
             });
         });
 }
 
-void TCorrectionForm::End(const QString& problem, int onDiscs)
+void TCorrectionForm::End(const QString& problem, const QStringList& news)
 {
     ShowRunning(false);
     if (problem.isEmpty())
@@ -125,8 +129,8 @@ void TCorrectionForm::End(const QString& problem, int onDiscs)
         ShowMessage(problem, MessageKind::Error);
     else if (!problem.isEmpty())
         ShowMessage(Text(text::CorrectionFailed) + QStringLiteral("\n\n") + problem, MessageKind::Error);
-    else if (onDiscs > 0)
-        ShowMessage(Text(text::ImagesOnDiscs).arg(onDiscs), MessageKind::Information);
+    else if (!news.isEmpty())
+        ShowMessage(news.join(QStringLiteral("\n\n")), MessageKind::Information);
 }
 
 void TCorrectionForm::ShowRunning(bool isRunning)

@@ -631,6 +631,24 @@ int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database)
     return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : 0;
 }
 
+QStringList FindReceivers(const TSqlFilter& studies, const ImageDatabase& database)
+{
+    const IConnection connection = GetConnection(database.file);
+    QStringList stations;
+    for (const SentStudy& study : FindStudies(connection, studies)) {
+        TSqlFilter jobs = JobsOf(study);
+        LeaveOutFiles(jobs);
+        // Neither by mail nor anonymously.
+        jobs.Add(QStringLiteral("status = 'Finished' AND BIN_AND(COALESCE(protocol, 0), 1 + 16 + 32) = 0"));
+        TSqlQuery query(connection, QStringLiteral("SELECT DISTINCT aetitle FROM dicsendjob") + jobs.Where());
+        for (jobs.BindTo(query).Exec(); query.Next();)
+            stations << query.GetText(0);
+    }
+    stations.removeDuplicates();
+    stations.sort();
+    return stations;
+}
+
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now)
 {
     return !Differences(before, now).empty();
