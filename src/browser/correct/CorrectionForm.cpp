@@ -9,10 +9,12 @@
 #include "platform/Worker.h"
 #include "viewer/studies/UnsavedImages.h"
 
+#include <QCoreApplication>
 #include <QLabel>
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QTimer>
 #include <QVBoxLayout>
 
 TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
@@ -129,8 +131,9 @@ void TCorrectionForm::End(const QString& problem, const QStringList& news)
         ShowMessage(problem, MessageKind::Error);
     else if (!problem.isEmpty())
         ShowMessage(Text(text::CorrectionFailed) + QStringLiteral("\n\n") + problem, MessageKind::Error);
-    else if (!news.isEmpty())
-        ShowMessage(news.join(QStringLiteral("\n\n")), MessageKind::Information);
+    else if (!news.isEmpty()) // later, since the lists have to follow the correction first
+        QTimer::singleShot(0, qApp,
+            [text = news.join(QStringLiteral("\n\n"))] { ShowMessage(text, MessageKind::Information); });
 }
 
 void TCorrectionForm::ShowRunning(bool isRunning)
