@@ -379,6 +379,7 @@ inline constexpr Number RetrieveDeleted{54103};
 inline constexpr Number RetrievesWereCutOff{54104};
 inline constexpr Number PicturesMayNamePatient{54203};
 inline constexpr Number TypedTextsNotAnonymous{54205};
+inline constexpr Number FormerDataElsewhere{54670};
 inline constexpr Number NoFindingsLeft{54690};
 inline constexpr Number OtherPatientsInList{54631};
 inline constexpr Number ArchiveOutOfSight{54790};

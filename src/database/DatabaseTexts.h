@@ -42,5 +42,6 @@ inline constexpr Number KeyWithoutEncryption{53315};
 inline constexpr Number OnlyOldStudies{53601};
 inline constexpr Number DatabaseWasMissing{53700};
 inline constexpr Number StudiesWaitToBeSent{53702};
+inline constexpr Number CorrectHereToo{54671};
 inline constexpr Number FormerPatientOnDisc{54692};
 }

@@ -174,8 +174,8 @@ void RequireSameImage(const TDataset& overrides, const QString& file, const QStr
 }
 
 // An image that was made here belongs to its study, whose patient may have been corrected since, in the
-// database alone or together with the images that were there. Nothing when he is still called the same.
-std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QString& database)
+// database alone or together with the images that were there. Answers what differs in the image.
+AttributeValues FindCorrections(const IDataItem& item, const TDataset& image, const QString& database)
 {
     constexpr DataItemOptions kFromOutside = {DataItemOption::OpenedFile, DataItemOption::FromMedium};
     if (item.GetOptions() & kFromOutside)
@@ -188,7 +188,19 @@ std::optional<TDBPatient> FindCorrectedPatient(const IDataItem& item, const QStr
         return {};
     TDBPatient patient;
     patient.LoadByID(study->patientDBID, connection);
-    return patient.GetIdentity() == known ? std::nullopt : std::optional(patient);
+    const bool isAcquired = IsUnsavedScan(item.GetFileName()); // then the rows gave it all that follows
+    AttributeValues values;
+    if (isAcquired || patient.GetIdentity() != known)
+        values = ValuesOf(patient);
+    if (isAcquired)
+        std::ranges::move(ValuesOf(*study), std::back_inserter(values));
+    std::erase_if(values, [&](const AttributeValue& value) {
+        // The row doesn't know the time with its fractions, nor each device. Not all describe the study.
+        const bool isOfImage = value.tag == tag::StudyTime || value.tag == tag::StationName
+            || (value.tag == tag::StudyDescription && !image.Find(value.tag));
+        return isOfImage || image.GetString(value.tag).trimmed() == value.value.trimmed();
+    });
+    return values;
 }
 
 // A row that the acquisition has written already gets the UID of the stored image.
@@ -253,16 +265,17 @@ QString TDatabaseImporter::ImportAsShown(const std::shared_ptr<IDataItem>& item)
 {
     Content content;
     Synchronize([&] { content = TakeContent(item); });
-    const auto patient = FindCorrectedPatient(*item, DatabaseOf(*item));
-    content.isAsInFile = content.isAsInFile && !patient;
+    const AttributeValues corrections =
+        FindCorrections(*item, content.image.object->Data(), DatabaseOf(*item));
+    content.isAsInFile = content.isAsInFile && corrections.empty();
     m_stored = content.changed;
     if (content.isAsInFile)
         return Store(*item, content, item->GetFileName());
     const QString copy = GetTempFileName(QStringLiteral("ImportItem*.tmp"));
     const auto removed = qScopeGuard([&] { QFile::remove(copy); });
     content.image.object->SaveToFile(copy);
-    if (patient)
-        WritePatient(*patient, copy);
+    if (!corrections.empty())
+        CorrectFile(copy, corrections);
     return Store(*item, content, copy);
 }
 

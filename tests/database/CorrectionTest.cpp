@@ -131,6 +131,39 @@ TEST_F(Correcting, APatientsNameReachesTheRowAndEveryFile)
     EXPECT_EQ(object.Data().GetString(tag::PatientBirthDate), "19600203");
 }
 
+TEST_F(Correcting, StationsThatKeepTheFormerDataAreNamed)
+{
+    Store({});
+    Store({.patientName = "Roe", .patientID = "9", .study = "8", .series = "8.1", .instance = "8.2"});
+    const struct
+    {
+        const char* station;
+        int protocol;
+        const char* status;
+        const char* study;
+    } jobs[] = {{"ARCHIVE", 0, "Finished", "1.2.3"}, {"COMPRESSED", 2, "Finished", ""},
+        {"AGAIN", 0, "Failed", "1.2.3"}, {"MAIL", 1, "Finished", "1.2.3"},
+        {"ANONYMOUS", 32, "Finished", "1.2.3"}};
+    for (const auto& [station, protocol, status, study] : jobs) {
+        m_store.AddSendJob({.images = {.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = study},
+            .aeTitle = station,
+            .host = "node",
+            .port = 104,
+            .protocol = protocol});
+        TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE aetitle = :station")
+            .Bind("status", status)
+            .Bind("station", station)
+            .Exec();
+    }
+    const auto find = [&](const char* patient) {
+        TSqlFilter studies;
+        studies.Add(QStringLiteral("pat.id = %1"), PatientNamed(patient).id);
+        return FindReceivers(studies, GetCurrentDatabase()).join(' ').toStdString();
+    };
+    EXPECT_EQ(find("Doe^Jane"), "ARCHIVE COMPRESSED");
+    EXPECT_EQ(find("Roe"), "");
+}
+
 // Real files of other makers: nothing but the corrected attributes differs, pixels and unknown elements
 // included.
 TEST_F(Correcting, EverythingElseInAFileStaysAsItIs)
@@ -851,6 +884,40 @@ TEST_F(Correcting, AStudyIsCorrectedHoweverLongItArrives)
     EXPECT_LT(number, kComing) << "it had to end first";
     for (const auto& [path, content] : Pictures())
         EXPECT_EQ(ValueIn(path, tag::PatientName), "Doe^John");
+}
+
+// As while the patient's images are being sent.
+TEST_F(Correcting, ManyImagesAreCorrectedThoughOthersChangeTheirRows)
+{
+    for (int i = 1; i <= 25; ++i)
+        Store({.instance = "1." + QString::number(i)});
+    TSqlQuery(GetConnection(), "CREATE SEQUENCE others").Exec();
+    TSqlQuery(GetConnection(),
+        "CREATE TRIGGER others FOR dicpat BEFORE UPDATE AS BEGIN IF (GEN_ID(others, 1) <= 0) THEN "
+        "IN AUTONOMOUS TRANSACTION DO UPDATE dicinstance SET filesize = 1; END")
+        .Exec();
+    const TDBPatient before = PatientNamed("Doe^Jane");
+    TDBPatient now = before;
+    now.patientName = "Doe^John";
+    const auto pictures = Pictures();
+    const auto correct = [&](int conflicts) {
+        TSqlQuery(GetConnection(), QStringLiteral("SET GENERATOR others TO %1").arg(-conflicts)).Exec();
+        std::stop_source stop;
+        int written = 0;
+        TCorrection correction{.stop = stop.get_token()};
+        correction.onProgress = [&](int) {
+            if (++written > 250)
+                stop.request_stop(); // it would go on for ever
+        };
+        correction.ChangePatient(before, now);
+    };
+    EXPECT_THROW(correct(100), EDataBaseError);
+    EXPECT_EQ(Pictures(), pictures);
+    EXPECT_EQ(Kept(), QStringList());
+    correct(2);
+    for (const auto& [path, content] : Pictures())
+        EXPECT_EQ(ValueIn(path, tag::PatientName), "Doe^John");
+    EXPECT_EQ(PatientNamed("Doe*").patientName, "Doe^John");
 }
 
 namespace {

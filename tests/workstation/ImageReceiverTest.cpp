@@ -1,9 +1,11 @@
 #include "workstation/ImageReceiver.h"
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
 #include "database/store/ImageStore.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/folders/DatabasePreferences.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -109,8 +111,13 @@ TEST_F(ImageReceiver, StoresEachImageOnceAndTellsOfItEachTime)
 TEST_F(ImageReceiver, RefusesWhatWouldLandWithTheWrongPatientOrNowhere)
 {
     ASSERT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}}), "");
-    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientID, "another"}}), "");
-    EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::SeriesInstanceUID, "1.9"}}), "");
+    const auto isToldToCorrect = [&](DicomTag tag, const char* value) {
+        const TArrivals arrivals;
+        EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag, value}}), "");
+        return arrivals.GetFault({}).contains(Text(text::CorrectHereToo));
+    };
+    EXPECT_TRUE(isToldToCorrect(tag::PatientID, "another"));
+    EXPECT_FALSE(isToldToCorrect(tag::SeriesInstanceUID, "1.9"));
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.4"}, {tag::StudyInstanceUID, ""}}), "");
     EXPECT_NE(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientName, "CompressedSamples^CT"}}), "");
     EXPECT_EQ(Send({{tag::SOPInstanceUID, "1.2.3"}, {tag::PatientName, "CompressedSamples^CT1^^"}}), "")

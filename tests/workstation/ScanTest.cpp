@@ -2,6 +2,7 @@
 #include "acquisition/gdt/GDTRecord.h"
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/Scanner.h"
+#include "browser/correct/OpenImages.h"
 #include "browser/correct/PatientCommands.h"
 #include "browser/query/WindowWish.h"
 #include "browser/sources/DatabaseSource.h"
@@ -27,11 +28,14 @@
 #include "support/WaitFor.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
+#include "viewer/studies/UnsavedDataDialog.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QApplication>
 #include <QDir>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -246,6 +250,78 @@ TEST_F(Scans, AreStoredBesideTheirStudy)
     EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 2);
 }
 
+}
+
+// The study has no images in the database before the first scan is stored.
+TEST_F(Scans, AreStoredAndSeenAgainWhenTheirNewStudyIsCorrected)
+{
+    const ScanOrder order = Enter("Unknown", "10");
+    Scan(order);
+    TSqlFilter patient;
+    patient.Add(QStringLiteral("pat.id = %1"), order.patient.id);
+    TOpenImages open(patient);
+    QTimer::singleShot(0, [] {
+        auto* dialog = qobject_cast<TUnsavedDataDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(dialog);
+        dialog->accept();
+    });
+    ASSERT_TRUE(open.MayGo(nullptr));
+    EXPECT_FALSE(GetDataContainer2().HasUnsavedInstances()) << "nobody was asked";
+    open.Close();
+    TDBPatient now = order.patient;
+    now.patientName = "Roe^Carl";
+    TCorrection().ChangePatient(order.patient, now);
+    open.Reopen(*GetViewerWindows()->GetWindow(0));
+    const auto isShown = [](const TInstance& image) {
+        return image.GetDataItem()->GetPatientName() == "Roe^Carl" && image.GetSeries()->GetConnection();
+    };
+    EXPECT_TRUE(WaitFor([&] { return GetDataContainer2().SelectInstances(isShown).size() == 1; }));
+}
+
+// The database alone tells what was corrected, as long as the study has no images there.
+TEST_F(Scans, FollowTheirStudyThatAnotherWorkstationCorrects)
+{
+    const auto store = [](const std::shared_ptr<TInstance>& image) {
+        const auto closer = FindService<TStudyCloser>();
+        closer->Store({image->GetDataItem()});
+        EXPECT_TRUE(WaitFor([&] { return !closer->IsBusy(); }));
+    };
+    const auto valuesIn = [](const TDBStudy& study, DicomTag tag) {
+        TSqlFilter images;
+        images.Add(QStringLiteral("stud.id = %1"), study.id);
+        QStringList values;
+        for (const FoundImage& image : FindImages(images)) {
+            TDicomObject file;
+            file.LoadFromFile(GetPaths().FindFullPath(image.file, false)->GetFullImagePath());
+            values << file.Data().GetString(tag);
+        }
+        return values;
+    };
+    const ScanOrder carl = Enter("Roe^Carl", "11");
+    Scan(carl);
+    TDBPatient patient = carl.patient;
+    patient.birthDate = QDate(1970, 2, 3);
+    TCorrection().ChangePatient(carl.patient, patient);
+    TDBStudy study = carl.study;
+    study.accessionNumber = "A7";
+    TCorrection().ChangeStudy(carl.study, study);
+    store(GetDataContainer2().GetUnsavedInstances().front());
+    EXPECT_EQ(valuesIn(carl.study, tag::PatientBirthDate), QStringList{"19700203"});
+    EXPECT_EQ(valuesIn(carl.study, tag::AccessionNumber), QStringList{"A7"});
+    EXPECT_EQ(valuesIn(carl.study, tag::StudyDescription), QStringList{carl.study.studyDescription});
+
+    ScanOrder moved = Enter("Unknown", "12");
+    Scan(moved);
+    TCorrection().MoveStudy(moved.study, patient);
+    const auto first = GetDataContainer2().GetUnsavedInstances().front();
+    moved.patient = patient;
+    const TMessageAnswers user{Answer::Ok}; // whether to show him instead
+    Scan(moved);
+    for (const auto& image : GetDataContainer2().GetUnsavedInstances())
+        if (image != first)
+            store(image);
+    store(first);
+    EXPECT_EQ(valuesIn(moved.study, tag::PatientName), QStringList({"Roe^Carl", "Roe^Carl"}));
 }
 
 // The user may only have looked into it.

@@ -1,5 +1,6 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
+#include "browser/correct/MergeForm.h"
 #include "browser/correct/OpenImages.h"
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "browser/discs/PatientCDBurnThread.h"
@@ -64,6 +65,9 @@
 #include <QDeadlineTimer>
 #include <QDir>
 #include <QDirIterator>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QProgressBar>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTabBar>
@@ -1350,6 +1354,32 @@ TEST_F(Studies, ACorrectionLeavesImagesWhereTheUserHasPutThem)
     EXPECT_TRUE(WaitFor([&] { return m_arrived.contains("1.4"); })) << "the study still arrives";
 }
 
+TEST_F(Studies, WhatArrivesWhileItIsCorrectedComesToTheScreen)
+{
+    for (const int study : {1, 2})
+        Store(MakeImage(study, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    AddStored(tree, 2);
+    FollowLateImages(tree, ImageLevel::Study);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 2; }));
+    const auto second = m_container->SelectInstances(
+        [](const TInstance& image) { return image.GetDataItem()->GetStudyInstanceUID() == "2"; });
+    m_container->RemoveSeries(second.front()->GetSeries());
+
+    Store(MakeImage(1, 2));
+    Store(MakeImage(2, 2));
+    m_arrived.clear();
+    TOpenImages open(SelectByKeys({.patient = {{"7", "Doe^Jane"}}}, ImageLevel::Patient));
+    open.Close();
+    Store(MakeImage(1, 3));
+    open.Reopen(*GetViewerWindows()->GetWindow(0));
+    EXPECT_TRUE(WaitFor([&] { return m_arrived.size() == 3; })) << m_arrived.join(' ').toStdString();
+    m_arrived.sort();
+    EXPECT_EQ(m_arrived.join(' ').toStdString(), "1.1 1.2 1.3") << "the user has closed the other study";
+}
+
 TEST_F(Studies, WhatIsStillLoadingComesAfterACorrectionAndOpenedFilesStay)
 {
     OpenFiles({MakeImage(1, 3)});
@@ -1462,6 +1492,37 @@ TEST_F(Studies, AnImageThatWasMadeHereIsStoredBeforeItsPatientIsCorrected)
     EXPECT_TRUE(TOpenImages(patient).MayGo(nullptr));
     EXPECT_TRUE(m_container->GetUnsavedInstances().empty()) << "it would keep the former name";
     EXPECT_EQ(FindImages(patient).size(), 2u);
+}
+
+// In the patient list behind that window, Enter ends the search.
+TEST_F(Studies, AStudyIsMovedOnlyWhenTheUserHasSeenToWhom)
+{
+    Store(MakeImage(1, 1));
+    for (const char* name : {"Roe^Amy", "Roe^Bob"}) {
+        TDBPatient patient;
+        patient.patientName = name;
+        TDBStudy study;
+        study.studyInstanceUID = name;
+        TCorrection().AddStudy(patient, study);
+    }
+    const auto removed = qScopeGuard([] {
+        for (const char* name : {"Roe^Amy", "Roe^Bob"})
+            GetDataBase()->DeletePatient({.patient = {{"", name}}}, true);
+    });
+    TStudyMergeForm form(FindStudy({.studyInstanceUID = "1"}), FindPatient({.studyInstanceUID = "1"}),
+        *GetViewerWindows()->GetWindow(0), nullptr);
+    form.show();
+    const auto press = [&](int key) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier);
+        QApplication::sendEvent(form.focusWidget(), &event);
+    };
+    form.findChild<QLineEdit*>()->setText("Roe");
+    press(Qt::Key_Return);
+    EXPECT_TRUE(form.findChild<QProgressBar*>()->isHidden()) << "it is being moved";
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_TRUE(WaitFor([&] { return form.result() == QDialog::Accepted; }));
+    EXPECT_EQ(FindPatient({.studyInstanceUID = "1"}).patientName, "Roe^Bob");
 }
 
 TEST_F(Studies, AScanThatIsMadeWhileAStudyArrivesStays)

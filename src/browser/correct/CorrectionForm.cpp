@@ -9,10 +9,12 @@
 #include "platform/Worker.h"
 #include "viewer/studies/UnsavedImages.h"
 
+#include <QCoreApplication>
 #include <QLabel>
 #include <QPointer>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QTimer>
 #include <QVBoxLayout>
 
 TCorrectionForm::TCorrectionForm(IViewerWindow& window, QWidget* parent)
@@ -73,10 +75,14 @@ void TCorrectionForm::Run(
         [self, work = std::move(work), database = m_database, files, stored](std::stop_token stop) {
             PrepareWorkerThread(QStringLiteral("correction"), WorkerPriority::Normal);
             QString problem;
-            int onDiscs = 0;
+            QStringList news;
             try {
-                if (files == StoredFiles::Correct)
-                    onDiscs = CountOnDiscs(stored, database);
+                if (files == StoredFiles::Correct) {
+                    if (const int onDiscs = CountOnDiscs(stored, database); onDiscs > 0)
+                        news << Text(text::ImagesOnDiscs).arg(onDiscs);
+                    if (const QStringList stations = FindReceivers(stored, database); !stations.isEmpty())
+                        news << Text(text::FormerDataElsewhere).arg(stations.join(QStringLiteral(", ")));
+                }
                 TProgress progress;
                 int last = -1;
                 const auto showProgress = [&](int percent) {
@@ -84,8 +90,10 @@ void TCorrectionForm::Run(
                         return;
                     progress.SetPercent(percent);
                     RunInMainThread([self, percent] {
-                        if (self)
-                            self->m_progress->setValue(percent);
+                        if (!self)
+                            return;
+                        self->m_progress->setValue(percent);
+                        self->m_cancel->setEnabled(true); // also when somebody else kept it from being saved
                     });
                 };
                 const auto endCancelling = [self] {
@@ -105,14 +113,14 @@ void TCorrectionForm::Run(
             } catch (const std::exception& error) {
                 problem = QString::fromUtf8(error.what());
             }
-            RunInMainThread([self, problem, onDiscs] {
+            RunInMainThread([self, problem, news] {
                 if (self)
-                    Guarded([&] { self->End(problem, onDiscs); });
+                    Guarded([&] { self->End(problem, news); });
             });
         });
 }
 
-void TCorrectionForm::End(const QString& problem, int onDiscs)
+void TCorrectionForm::End(const QString& problem, const QStringList& news)
 {
     ShowRunning(false);
     if (problem.isEmpty())
@@ -123,8 +131,9 @@ void TCorrectionForm::End(const QString& problem, int onDiscs)
         ShowMessage(problem, MessageKind::Error);
     else if (!problem.isEmpty())
         ShowMessage(Text(text::CorrectionFailed) + QStringLiteral("\n\n") + problem, MessageKind::Error);
-    else if (onDiscs > 0)
-        ShowMessage(Text(text::ImagesOnDiscs).arg(onDiscs), MessageKind::Information);
+    else if (!news.isEmpty()) // later, since the lists have to follow the correction first
+        QTimer::singleShot(0, qApp,
+            [text = news.join(QStringLiteral("\n\n"))] { ShowMessage(text, MessageKind::Information); });
 }
 
 void TCorrectionForm::ShowRunning(bool isRunning)

@@ -37,7 +37,8 @@ protected:
         const TSqlFilter& stored = TSqlFilter());
 
 private:
-    void End(const QString& problem, int onDiscs);
+    // The news are sentences for the user about what wasn't corrected.
+    void End(const QString& problem, const QStringList& news);
     void ShowRunning(bool isRunning);
 
     IViewerWindow& m_window;

@@ -37,10 +37,12 @@ TStudyMergeForm::TStudyMergeForm(
     m_patients->setAllColumnsShowFocus(true);
     m_patients->setUniformRowHeights(true);
     m_patients->setColumnWidth(0, 220);
+    constexpr int kDigits = 17; // of an animal's chip, with the margins
+    m_patients->setColumnWidth(1, fontMetrics().horizontalAdvance(QString(kDigits, u'0')));
     connect(m_name, &QLineEdit::textChanged, this, [this] { Guarded([this] { Search(); }); });
     connect(m_patients, &QTreeWidget::itemSelectionChanged, this,
         [this] { EnableSave(!m_patients->selectedItems().isEmpty()); });
-    connect(m_patients, &QTreeWidget::itemActivated, this, [this] { Guarded([this] { Save(); }); });
+    connect(m_patients, &QTreeWidget::itemDoubleClicked, this, [this] { Guarded([this] { Save(); }); });
 
     auto* content = new QWidget;
     auto* layout = new QVBoxLayout(content);
@@ -128,6 +130,11 @@ bool TStudyMergeForm::eventFilter(QObject* watched, QEvent* event)
         const int key = static_cast<QKeyEvent*>(event)->key();
         if (key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_PageUp || key == Qt::Key_PageDown) {
             QCoreApplication::sendEvent(m_patients, event);
+            return true;
+        }
+        if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+            if (m_patients->topLevelItemCount() > 0)
+                m_patients->setFocus();
             return true;
         }
     }

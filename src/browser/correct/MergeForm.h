@@ -17,7 +17,8 @@ public:
 
 protected:
     void Save() override;
-    // Up and Down reach the list from the search field.
+    // Up and Down reach the list from the search field. So does Enter: the user looks whom he has found
+    // before he saves.
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:

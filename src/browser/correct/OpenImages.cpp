@@ -5,6 +5,7 @@
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/StudyLoader.h"
+#include "database/connection/FixedConnectionPool.h"
 #include "database/store/FoundImages.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
@@ -20,6 +21,24 @@ namespace {
 bool IsOpenedFile(const TInstance& image)
 {
     return image.GetDataItem()->GetOptions().testFlag(DataItemOption::OpenedFile);
+}
+
+// Also those that have no images yet: new ones wait to be stored there.
+std::vector<TImageRecord> FindStudies(const TSqlFilter& filter)
+{
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT stud.tag0020000D, pat.tag00100020, pat.tag00100010, pat.tag00100030")
+            + JoinedTables(ImageLevel::Study) + filter.Where());
+    filter.BindTo(query).Exec();
+    std::vector<TImageRecord> studies;
+    while (query.Next()) {
+        TImageRecord& study = studies.emplace_back();
+        study.studyInstanceUID = query.GetText(0);
+        study.patientID = query.GetText(1);
+        study.patientName = query.GetText(2);
+        study.patientBirthDate = query.GetDateTime(3).date();
+    }
+    return studies;
 }
 
 }
@@ -47,13 +66,16 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     TIDService& ids = GetIDService();
     QSet<int> concerned;
     QSet<std::pair<int, int>> studies; // keys of studies, each with the key of its patient
+    for (const TImageRecord& study : FindStudies(m_stored)) {
+        const int patient = GetPatientKey(study);
+        studies.insert({patient, ids.GetStudyKey(study.studyInstanceUID)});
+        m_patients.insert(patient);
+    }
     for (const FoundImage& image : FindImages(m_stored)) {
         const TImageRecord& record = image.record;
-        const int patient = GetPatientKey(record);
         concerned.insert(ids.GetInstanceKey(record.sopInstanceUID));
-        studies.insert({patient, ids.GetStudyKey(record.studyInstanceUID)});
-        m_patients.insert(patient);
         m_series.insert(ids.GetSeriesKey(record.seriesInstanceUID), record.seriesInstanceUID);
+        m_newest = std::max(m_newest, record.instanceDBID);
     }
     const auto studyOf = [](const TInstance& image) {
         const NodeKeys keys = image.GetKeys();
@@ -67,7 +89,8 @@ TOpenImages::TOpenImages(const TSqlFilter& stored)
     for (const auto& image : container->GetUnsavedInstances())
         if (studies.contains(studyOf(*image)) && !concerned.contains(image->GetKey())
             && !IsOpenedFile(*image))
-            m_images.push_back(image);
+            m_unsaved.push_back(image);
+    m_images.insert(m_images.end(), m_unsaved.begin(), m_unsaved.end());
 }
 
 bool TOpenImages::MayGo(QWidget* parent) const
@@ -77,7 +100,10 @@ bool TOpenImages::MayGo(QWidget* parent) const
 
 void TOpenImages::Close()
 {
-    m_shown.emplace();
+    for (const auto& image : std::exchange(m_unsaved, {}))
+        if (image->GetDataItem()->GetLoaded())
+            m_storedNow.insert(image->GetDataItem()->GetStudyInstanceUID());
+    m_isLate = RememberLateImages();
     // Images that are still on their way would come with the former name.
     for (const auto& action : GetLoadActions().GetAll())
         if (const auto series = m_series.constFind(action->GetKeys().series); series != m_series.cend()
@@ -137,18 +163,13 @@ void TOpenImages::StoreFromDiscs() const
 
 void TOpenImages::Reopen(IViewerWindow& window) const
 {
-    if (m_closed.isEmpty() && m_closedSeries.isEmpty())
+    if (m_closed.isEmpty() && m_closedSeries.isEmpty() && m_storedNow.isEmpty())
         return;
     StoreFromDiscs();
     const std::vector<FoundImage> stored = FindImages(m_stored);
     QHash<QString, const FoundImage*> byUID;
-    TStudyTree known;
-    for (const FoundImage& image : stored) {
+    for (const FoundImage& image : stored)
         byUID.insert(image.record.sopInstanceUID, &image);
-        known.Add(image.record);
-    }
-    // From now on, images that arrive under the new name come to the screen, too.
-    FollowLateImages(known, ImageLevel::Study);
     // Those that no window showed come to one that shows their patient.
     QWidget* const usual = m_places.isEmpty() ? window.GetWidget() : m_places.cbegin()->data();
     std::map<QWidget*, TStudyTree> trees;
@@ -163,15 +184,23 @@ void TOpenImages::Reopen(IViewerWindow& window) const
         if (const FoundImage* image = byUID.value(uid))
             add(*image);
     for (const FoundImage& image : stored)
-        if (m_closedSeries.contains(image.record.seriesInstanceUID))
+        if (m_closedSeries.contains(image.record.seriesInstanceUID)
+            || (image.record.instanceDBID > m_newest && m_storedNow.contains(image.record.studyInstanceUID)))
             add(image);
+
+    // Images that have come meanwhile, and arrive from now on under the new name, come to the screen, too.
+    TStudyTree known;
+    for (const FoundImage& image : stored)
+        if (added.contains(image.record.sopInstanceUID) || !m_isLate(image.record))
+            known.Add(image.record);
+    FollowLateImages(known, ImageLevel::Study);
 
     for (const auto& [place, tree] : trees) {
         IViewerWindow* const shownIn = WindowOf(place);
         IViewerWindow& target = shownIn ? *shownIn : window;
         const auto wish = TLoadAction::CreateWish();
-        m_shown->Return(place, wish);
-        QStringList shown = m_shown->GetSeries(place);
+        m_shown.Return(place, wish);
+        QStringList shown = m_shown.GetSeries(place);
         shown.removeIf([&](const QString& series) {
             return std::ranges::none_of(tree.GetImages(),
                 [&](const StoredImage& image) { return image.record.seriesInstanceUID == series; });

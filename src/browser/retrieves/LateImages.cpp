@@ -64,6 +64,12 @@ struct Followed : OpenedStudy
     // opened one image: then the first look finds the others.
     std::set<int> known;
     std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
+
+    // Whether the image, which is in that study now, wasn't there at the last look.
+    bool IsLate(int image, int study) const
+    {
+        return known.empty() ? image > (study == row ? newest : -1) : !known.contains(image);
+    }
 };
 
 struct Found
@@ -96,7 +102,6 @@ Found FindLater(const Followed& study)
 {
     const IConnection connection = GetConnection(study.database.file);
     const int studyRow = FindRow(study, connection);
-    const int newest = studyRow == study.row ? study.newest : -1;
     TSqlFilter filter = ImagesOf(study, studyRow);
     TSqlQuery query(
         connection, QStringLiteral("SELECT inst.id") + JoinedTables(ImageLevel::Image) + filter.Where());
@@ -105,7 +110,7 @@ Found FindLater(const Followed& study)
     for (filter.BindTo(query).Exec(); query.Next();) {
         const int row = query.GetInt(0);
         found.rows.insert(row);
-        if (study.known.empty() ? row > newest : !study.known.contains(row))
+        if (study.IsLate(row, studyRow))
             later.insert(row);
     }
     if (later.empty())
@@ -154,6 +159,7 @@ public:
     }
     void Follow(const TStudyTree& loaded, ImageLevel level);
     std::vector<OpenedStudy> GetOpened(const ImagedPatient& patient) const;
+    const std::vector<Followed>& GetFollowed() const { return m_followed; }
 
 private:
     void ImagesChanged() override
@@ -318,6 +324,19 @@ void FollowLateImages(const TStudyTree& loaded, ImageLevel level)
 {
     WatchOpenStudies();
     s_images->Follow(loaded, level);
+}
+
+std::function<bool(const TImageRecord&)> RememberLateImages()
+{
+    return
+        [followed = s_images ? s_images->GetFollowed() : std::vector<Followed>()](const TImageRecord& image) {
+            return std::ranges::any_of(followed, [&](const Followed& study) {
+                return study.keys.studyInstanceUID == image.studyInstanceUID
+                    && (study.keys.seriesInstanceUID.isEmpty()
+                        || study.keys.seriesInstanceUID == image.seriesInstanceUID)
+                    && study.IsLate(image.instanceDBID, image.studyDBID);
+            });
+        };
 }
 
 TSqlFilter ImagesOf(const OpenedStudy& study)

@@ -15,6 +15,9 @@ void WatchOpenStudies();
 // be loaded. The user has asked for all images of a patient, a study or a series, or for one image: then the
 // rest of its series doesn't follow, but what comes later does.
 void FollowLateImages(const TStudyTree& loaded, ImageLevel level);
+// Tells of images whether they have come to a study that is open now since the last look: the next one would
+// open them. For whoever closes the study for a while, and must not report them as loaded.
+std::function<bool(const TImageRecord& image)> RememberLateImages();
 
 // What the user has opened of the image database: a study, or a series of it.
 struct OpenedStudy

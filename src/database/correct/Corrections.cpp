@@ -353,6 +353,9 @@ void TCorrection::Run(const Task& task) const
     // Images may come and go while others are corrected: then new ones are corrected too, and it is tried
     // again. The last few are corrected while no more can come, or there would be no end before the study's.
     constexpr std::size_t kFewImages = 20;
+    constexpr int kTries = 3;
+    int tries = 0;
+    std::exception_ptr failure;
     StoredImages images = findFiles(GetConnection(database.file));
     for (bool isDone = false; !isDone;) {
         qsizetype count = 0;
@@ -384,11 +387,19 @@ void TCorrection::Run(const Task& task) const
             exchange.KeepOnly([&](const QString& file) { return images.contains(file); });
             if (!task.changes.empty())
                 SendAgain(connection, task.images, task.renamed, hasFiles);
-            exchange.Commit(connection, [&] {
-                task.changeRows(connection);
-                UpdateImageRows(connection, images);
-            });
+            try {
+                exchange.Commit(connection, [&] {
+                    task.changeRows(connection);
+                    UpdateImageRows(connection, images);
+                });
+            } catch (const EDataBaseError&) {
+                if (++tries < kTries)
+                    throw; // all are prepared anew
+                failure = std::current_exception();
+            }
         });
+        if (failure)
+            std::rethrow_exception(failure);
     }
 }
 
@@ -526,13 +537,18 @@ void TCorrection::AddStudy(TDBPatient& patient, TDBStudy& study) const
     });
 }
 
-void WritePatient(const TDBPatient& patient, const QString& fileName)
+void CorrectFile(const QString& fileName, const AttributeValues& changes)
 {
     const QString corrected = fileName + QStringLiteral(".new");
     QFile::remove(corrected); // left by a killed program
-    WriteCorrected(fileName, ValuesOf(patient), corrected);
+    WriteCorrected(fileName, changes, corrected);
     if (std::rename(QFile::encodeName(corrected).constData(), QFile::encodeName(fileName).constData()) != 0)
         throw EInOutError(QStringLiteral("%1: %2").arg(fileName, qt_error_string(errno)));
+}
+
+void WritePatient(const TDBPatient& patient, const QString& fileName)
+{
+    CorrectFile(fileName, ValuesOf(patient));
 }
 
 TDBPatient FindPatient(const TImageKeys& keys)
@@ -613,6 +629,24 @@ int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database)
     TSqlQuery query(GetConnection(database.file),
         QStringLiteral("SELECT COUNT(*)") + JoinedTables(ImageLevel::Image) + filter.Where());
     return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : 0;
+}
+
+QStringList FindReceivers(const TSqlFilter& studies, const ImageDatabase& database)
+{
+    const IConnection connection = GetConnection(database.file);
+    QStringList stations;
+    for (const SentStudy& study : FindStudies(connection, studies)) {
+        TSqlFilter jobs = JobsOf(study);
+        LeaveOutFiles(jobs);
+        // Neither by mail nor anonymously.
+        jobs.Add(QStringLiteral("status = 'Finished' AND BIN_AND(COALESCE(protocol, 0), 1 + 16 + 32) = 0"));
+        TSqlQuery query(connection, QStringLiteral("SELECT DISTINCT aetitle FROM dicsendjob") + jobs.Where());
+        for (jobs.BindTo(query).Exec(); query.Next();)
+            stations << query.GetText(0);
+    }
+    stations.removeDuplicates();
+    stations.sort();
+    return stations;
 }
 
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now)

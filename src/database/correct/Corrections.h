@@ -59,7 +59,9 @@ private:
     void BeginToSave() const;
 };
 
-// Gives a file that isn't stored, such as a picture on its way to a node, what the row says of the patient.
+// Corrects a file that isn't stored, such as a picture on its way to a node.
+void CorrectFile(const QString& fileName, const AttributeValues& changes);
+// The same with what the row says of the patient.
 void WritePatient(const TDBPatient& patient, const QString& fileName);
 
 // Raises a text for the user when the row is gone.
@@ -77,6 +79,9 @@ std::optional<QString> FindOwnerOfID(const QString& patientID, int exceptID);
 
 // How many of the images are only on discs: there they keep what was wrong.
 int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database);
+// The stations that got images of these studies under the patient's name, and won't get them again by
+// themselves.
+QStringList FindReceivers(const TSqlFilter& studies, const ImageDatabase& database);
 // Whether a change reaches the stored files at all: an address doesn't.
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now);
 bool ChangesFiles(const TDBStudy& before, const TDBStudy& now);

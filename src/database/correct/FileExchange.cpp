@@ -260,6 +260,7 @@ bool TFileExchange::WasCommitted(const IConnection& connection)
     m_isCommitted = IsCommitted(connection);
     if (!m_isCommitted && !PutBack())
         throw Exception(QStringLiteral("The files could not be put back."));
+    m_isReplaced = m_isCommitted; // else files that are prepared from now on would be taken away, too
     return m_isCommitted;
 }
 

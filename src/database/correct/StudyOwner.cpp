@@ -280,9 +280,10 @@ void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnec
     if (!HasTable(connection, "formerowner"))
         return;
     TSqlQuery(connection,
-        "INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT FIRST 1 dicstudid, "
-        "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255)) FROM dicinstance "
-        "WHERE dicstudid = :study AND archivestatus >= 80")
+        "INSERT INTO formerowner (dicstudid, patientid, patientname) SELECT id, "
+        "CAST(:patient AS VARCHAR(64)), CAST(:name AS VARCHAR(255)) FROM dicstud WHERE id = :study AND "
+        "(NOT EXISTS (SELECT id FROM dicinstance WHERE dicstudid = dicstud.id) OR "
+        "EXISTS (SELECT id FROM dicinstance WHERE dicstudid = dicstud.id AND archivestatus >= 80))")
         .Bind("patient", CutText(former.id, 64))
         .Bind("name", CutText(former.name, 255))
         .Bind("study", studyDBID)

@@ -11,7 +11,8 @@
 std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, const ImageDatabase& database,
     const IConnection& connection);
 
-// To be called before a study gets another patient: files on discs can't note whose they were.
+// To be called before a study gets another patient: files on discs can't note whose they were, and no file
+// tells it of a study without images, for which some may wait to be stored.
 void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnection& connection);
 // To be called when the study's patient has got another name or ID, or a part of it that came under another
 // one: all that still comes of it under the former name is his.

@@ -1,5 +1,6 @@
 #include "database/store/DBStore.h"
 
+#include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/Schema.h"
 #include "database/correct/Corrections.h"
@@ -14,6 +15,7 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/DirectoryHelper.h"
 #include "foundation/services/Log.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
@@ -30,10 +32,14 @@ constexpr int kLongestUid = 64;
 
 [[noreturn]] void RaiseExists(const ImageRow& stored, const QString& sopInstanceUID)
 {
-    if (!stored.isSameImage)
-        throw EDBStoreSOPInstanceOfAnother(
+    if (!stored.isSameImage) {
+        QString reason =
             QStringLiteral("The UID of the image belongs to another patient, study or series. (%1)")
-                .arg(sopInstanceUID));
+                .arg(sopInstanceUID);
+        if (stored.isSameSeries) // another station has corrected the patient
+            reason += u' ' + Text(text::CorrectHereToo);
+        throw EDBStoreSOPInstanceOfAnother(reason);
+    }
     throw EDBStoreSOPInstanceAlreadyExists(
         QStringLiteral("The image is in the database already. (%1)").arg(sopInstanceUID));
 }
