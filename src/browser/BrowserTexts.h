@@ -380,6 +380,7 @@ inline constexpr Number RetrievesWereCutOff{54104};
 inline constexpr Number PicturesMayNamePatient{54203};
 inline constexpr Number TypedTextsNotAnonymous{54205};
 inline constexpr Number NoFindingsLeft{54690};
+inline constexpr Number DeletedElsewhere{54731};
 inline constexpr Number ArchiveOutOfSight{54790};
 inline constexpr Number IDOfAnother{54792};
 }
