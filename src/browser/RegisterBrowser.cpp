@@ -31,6 +31,12 @@ template <class Dialog> void Execute(const CommandContext& context)
     Dialog(context.window.GetWidget()).exec();
 }
 
+// What was computed from a series has no file.
+bool HasFile(const CommandContext& context)
+{
+    return !context.view || !Supports<IMadePicture>(context.view->GetImageItem());
+}
+
 void CopyActiveStudy(const CommandContext& context)
 {
     const TDicomIdfrs study = TDicomIdfrs::CreateForItem(*context.view->GetDataItem());
@@ -80,11 +86,7 @@ void RegisterBrowser()
             .caption = text::AddToPatientDisc,
             .icon = "media-optical",
             .run = AddToPatientDisc,
-            // What was computed from a series has no file.
-            .isPossible =
-                [](const CommandContext& c) {
-                    return !c.view || !Supports<IMadePicture>(c.view->GetImageItem());
-                }},
+            .isPossible = HasFile},
         {.guid = "{E7643C9B-04E2-4FB2-8B58-7AE8DF29618B}",
             .name = "actShowPasswordList",
             .category = "Windows",
@@ -150,6 +152,7 @@ void RegisterBrowser()
             .caption = text::SendImagesCommand,
             .icon = "document-send",
             .needs = CommandNeeds::Image,
-            .run = [](const CommandContext& c) { SendViewerImages(*c.view, c.window.GetWidget()); }},
+            .run = [](const CommandContext& c) { SendViewerImages(*c.view, c.window.GetWidget()); },
+            .isPossible = HasFile},
     });
 }

@@ -159,6 +159,7 @@ private:
                                 .rescale = m_image.GetFrameFacts(0).rescale,
                                 .isSigned = m_image.GetPixelDescription().isSigned,
                                 .inverted = m_data.GetString(tag::PhotometricInterpretation) == kMonochrome1,
+                                .hasSoftEnds = HasSoftEnds(m_image, 0, shown),
                                 .curve = shown.curve,
                                 .dynamic = shown.dynamic},
                 possible);
@@ -181,9 +182,10 @@ private:
     {
         m_data.Remove(tag::VOILUTSequence);
         TDataset& owner = FindWindowOwner();
-        for (const DicomTag tag :
-            {tag::WindowCenter, tag::WindowWidth, tag::WindowCenterWidthExplanation, tag::VOILUTFunction})
+        for (const DicomTag tag : {tag::WindowCenter, tag::WindowWidth, tag::WindowCenterWidthExplanation})
             owner.Remove(tag);
+        if (owner.GetString(tag::VOILUTFunction) != QLatin1String("LINEAR_EXACT")) // which the view shows
+            owner.Remove(tag::VOILUTFunction);
         owner.SetFloat(tag::WindowCenter, window.centre);
         owner.SetFloat(tag::WindowWidth, window.width);
     }

@@ -54,5 +54,6 @@ struct FrameFacts
     std::optional<ImagePlane> plane{};
     Rescale rescale{};
     std::optional<GreyWindow> window{};
+    bool hasSoftEnds = false;            // any window of it, as GreyMapping has it
     std::optional<PixelRange> padding{}; // values of pixels that belong to no image
 };

@@ -201,8 +201,11 @@ TEST_F(StudyRows, WhatANodeSendsComesWhateverBecomesOfTheList)
     EXPECT_TRUE(m_rows->Move({{m_rows->GetRow(m_rows->index(0, 0))}}));
     m_rows.reset();
     EXPECT_EQ(retrieves.GetLasting().size(), 1u);
+    const TMessageAnswers user;
+    m_source->problem = "The archive broke off";
     m_source->Release();
     EXPECT_TRUE(WaitFor([&] { return retrieves.GetLasting().empty(); }));
+    EXPECT_TRUE(user.Texts().join('|').endsWith("broke off")) << "the list can't tell it any more";
 }
 
 TEST_F(StudyRows, DeletesOnlyWhatTheSourceDeleted)

@@ -23,6 +23,7 @@ struct Source
     double intercept = 0;
     GreyWindow window{2000, 1800}; // of the view
     const char* transferSyntax = syntax::ExplicitLittleEndian;
+    const char* function = nullptr; // by which the window is meant
 };
 
 // All values that the bits allow.
@@ -47,6 +48,8 @@ QString WriteImage(const ConfigFiles& files, const Source& source, const char* s
              {tag::WindowCenter, "40\\400"}, {tag::WindowWidth, "300\\1500"},
              {tag::PatientOrientation, "L\\F"}, {tag::PhotometricInterpretation, source.photometric}})
         data.SetString(value.tag, value.text);
+    if (source.function)
+        data.SetString(tag::VOILUTFunction, source.function);
     data.SetFloat(tag::RescaleSlope, source.slope);
     data.SetFloat(tag::RescaleIntercept, source.intercept);
     data.SetInt(tag::SamplesPerPixel, 1);
@@ -118,6 +121,8 @@ TEST_F(DicomExporter, ShowsTheSameGreyLevels)
         {"fractions", 14, false, "MONOCHROME2", 0.01, 0, {50.5, 70.25}},
         {"window_beyond_pixels", 12, false, "MONOCHROME1", 1, -1024, {4500, 0}},
         {"jpeg", 12, false, "MONOCHROME2", 1, 0, {2000, 1800}, "1.2.840.10008.1.2.4.70"},
+        {"soft_ends", 12, false, "MONOCHROME1", 1, -1024, {1000, 900}, syntax::ExplicitLittleEndian,
+            "SIGMOID"},
     };
     struct Look
     {

@@ -150,6 +150,9 @@ TEST_F(PictureExport, TakesTheSpeedOfTheImage)
         {"4", {{tag::FrameTime, "0"}}, 15},
         {"5", {{tag::RecommendedDisplayFrameRate, "0"}, {tag::FrameTime, "100"}}, 10},
         {"6", {{tag::RecommendedDisplayFrameRate, "12"}, {tag::FrameTime, "100"}}, 12},
+        {"7", {{tag::CineRate, "30"}}, 30},
+        {"8", {{tag::FrameTimeVector, "0\\90\\110"}, {tag::CineRate, "30"}}, 10},
+        {"9", {{tag::FrameTime, "40"}, {tag::CineRate, "30"}}, 25},
     };
     ImageExportConfig().FixFramerate = 15;
     for (const Case& test : cases) {

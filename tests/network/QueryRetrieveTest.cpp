@@ -244,11 +244,13 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
     const Case cases[] = {
         {"can't store what PEER sends (unreadable). 2 of 3 images", "C000", 2, failOnce},
         {"can't store what PEER sends (unreadable). 2 of 3 images", "0000", 2, failOnce},
-        {"is full", "C000", 0, refuse, 1}, {"couldn't send 1 of 3 images", "C000", 2, refuse},
+        {"is full", "C000", 0, refuse, 1},
+        {"couldn't send 1 of 3 images", "C000", 2, refuse},
         {"couldn't send 1 of 3 images", "0000", 2, refuse},
         {"This workstation can't store what PEER sends (the disk is full)", "C000", 0, fail},
         {"This workstation can't store what PEER sends (the disk is full). 0 of 3 images", "0000", 0, fail},
         {"has sent none of the images (status C000)", "C000", 0, nullptr}, // it knows another port
+        {"3 came", "short", 3, [](const ReceivedImage&) { return StoreStatus::Success; }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.text);
@@ -286,8 +288,9 @@ TEST_F(QueryRetrieve, WhatOthersSendMeanwhileIsNotWhatTheUserWaitsFor)
         const TAnsweringNode archive(
             [&](TDIMSEServices& services, const TDimseMessage& request, std::uint8_t context) {
                 TArrivals::TellCaller(); // as an echo does
-                if (!study.isEmpty())
-                    TArrivals::TellImage(study + ".1", study);
+                for (const char* image : {".1", ".2", ".3"})
+                    if (!study.isEmpty())
+                        TArrivals::TellImage(study + image, study);
                 Status(0, {{tag::NumberOfCompletedSuboperations, 3}})(services, request, context);
             });
         EXPECT_EQ(Move(archive.node) == "3 came", study == "1.2") << study.toStdString();

@@ -4,7 +4,8 @@
 // takes a free one. Prints the port when it is ready.
 //
 // It can be searched for the files of the folder IMAGES, and sends them to the node with that TITLE, which takes images
-// at the port RECEIVER. With a STATUS other than 0000 it gives up with that, as many do, when one can't be sent.
+// at the port RECEIVER. With a STATUS other than 0000 it gives up with that, as many do, when one can't be sent. With
+// "short" it sends only the first of several, and counts all.
 const fs = require('fs');
 const path = require('path');
 const { Client, Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
@@ -88,6 +89,11 @@ class Provider extends Scp {
     const givesUp = parseInt(status, 16) !== constants.Status.Success;
     let completed = 0;
     const send = (index) => {
+      if (status === 'short' && index === 1) {
+        response.setCompleted(found.length);
+        response.setStatus(constants.Status.Success);
+        return callback([response]);
+      }
       if (index < found.length && (!givesUp || completed === index)) {
         const client = new Client();
         const store = new requests.CStoreRequest(found[index].file);

@@ -1,4 +1,5 @@
 #include "data/container/PatientTree.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "frame/config/viewer/MouseConfig.h"
@@ -9,6 +10,7 @@
 #include "workstation/StartUp.h"
 
 #include <QApplication>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
 #include <QTemporaryDir>
@@ -186,6 +188,25 @@ TEST_F(Drag, EndsCleanlyWhateverHappens)
         EXPECT_EQ(setting->GetValues().centre, centre);
         Release(Qt::LeftButton, inSecondTile);
     }
+}
+
+// It would take the focus to an image, and the next letters would be commands.
+TEST_F(Drag, TheWheelScrollsNothingWhileALabelIsTyped)
+{
+    IViewPort& tile = *Area(0).GetViewPort(0);
+    const auto shown = tile.GetViewItem();
+    GetMeasurementsFilter()->Take(FindGraphicKind("TKVULabel"));
+    Press(Qt::LeftButton, At(0));
+    Release(Qt::LeftButton, At(0));
+    auto* const editor = qobject_cast<QLineEdit*>(QApplication::focusWidget());
+    ASSERT_TRUE(editor);
+    for (const int area : {0, 1})
+        TurnWheel(*Area(area).GetViewPort(0)->GetWidget());
+    EXPECT_EQ(QApplication::focusWidget(), editor);
+    EXPECT_EQ(tile.GetViewItem(), shown);
+    QTest::keyClick(editor, Qt::Key_Return);
+    TurnWheel(*Area(0).GetViewPort(0)->GetWidget());
+    EXPECT_NE(tile.GetViewItem(), shown);
 }
 
 TEST_F(Drag, GoesOnWhileImagesAreRendered)

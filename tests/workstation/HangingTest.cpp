@@ -404,6 +404,24 @@ TEST_F(Hanging, MammogramsThatComeLaterJoinTheOthers)
     EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
 }
 
+TEST_F(Hanging, AnEarlierStudyOfMammogramsWaitsAmongTheThumbnails)
+{
+    const auto open = [](const QStringList& files) {
+        OpenFiles(files);
+        EXPECT_TRUE(WaitFor([] { return GetLoadActions().GetAll().empty(); }));
+        RequireService<IDataContainer2>("IDataContainer2")->GetDataLoader().CancelAll(); // waits for its end
+    };
+    const QStringList prior = MakeMammograms(m_folder, "2024", 0.7);
+    open(MakeMammograms(m_folder, "2026", 0.5));
+    const std::string fourViews = "1.4.2026.4.1 1.4.2026.3.1 1.4.2026.2.1 1.4.2026.1.1";
+    ASSERT_EQ(Shown(), fourViews);
+    open(prior.first(3));
+    EXPECT_EQ(Shown(), fourViews);
+    EXPECT_TRUE(SeriesOf("1.4.2024.3.1"));
+    open(prior.last(1));
+    EXPECT_TRUE(SeriesOf("1.4.2024.4.1")->GetConnection()) << "the user has asked for this one";
+}
+
 // Whoever puts them there.
 TEST_F(Hanging, MammogramsLieTheSameHoweverTheyHaveCome)
 {

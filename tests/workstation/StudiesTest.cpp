@@ -941,6 +941,23 @@ TEST_F(Studies, AnOpenStudyThatAnotherWorkstationCorrectsGetsItsNewNameAndStaysA
     TCorrection().ChangePatient(corrected, patient);
 }
 
+TEST_F(Studies, AnOpenStudyThatAnotherWorkstationDeletesIsTold)
+{
+    Store(MakeImage(1, 1));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    FollowLateImages(tree, ImageLevel::Study);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([] { return Shown(0) != nullptr; }));
+    const TMessageAnswers user;
+    ASSERT_GT(GetDataBase()->DeleteStudy({.studyInstanceUID = "1"}, true), 0);
+    EXPECT_TRUE(WaitFor([&] {
+        TellImagesChanged();
+        return !user.Texts().isEmpty();
+    }));
+    EXPECT_TRUE(user.Texts().join(' ').contains("Doe, Jane (7)")) << user.Texts().join(' ').toStdString();
+}
+
 // The first image came under a patient without ID, and one of the others is shown from a copy of its share.
 TEST_F(Studies, AnOpenStudyStaysWholeWhenAnotherWorkstationJoinsItsParts)
 {

@@ -1,5 +1,6 @@
 #include "browser/retrieves/LateImages.h"
 
+#include "browser/BrowserTexts.h"
 #include "browser/retrieves/OpenCorrections.h"
 #include "browser/sources/SourceThreads.h"
 #include "data/container/DataContainer.h"
@@ -12,9 +13,12 @@
 #include "database/store/ImageRows.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
 #include "interfaces/FullPath.h"
 #include "interfaces/Viewer.h"
 #include "platform/MainThread.h"
@@ -168,10 +172,12 @@ private:
             m_soon.start(kRest);
     }
     void Look();
+    void Tell(const std::vector<StudyOnDisplay>& deleted);
     void Take(const std::vector<Followed>& asked, const std::vector<Found>& found);
     bool Take(Followed& followed, const Found& found);
 
     std::vector<Followed> m_followed;
+    std::map<int, int> m_deleted; // keys of deleted studies, and how many looks have found them on display
     QTimer m_soon;
     QTimer m_others;
     bool m_isLooking = false;
@@ -231,29 +237,45 @@ void TLateImages::Look()
             std::vector<CorrectedImage> corrected;
             std::vector<Found> found;
             std::vector<Followed> parted;
+            std::vector<StudyOnDisplay> deleted;
             try {
                 corrected = FindCorrections(studies, stop); // first, as late images bear the corrected names
                 parted = FindNewStudies(followed, corrected);
                 for (const Followed& each : followed)
                     found.push_back(FindLater(each));
+                deleted = FindDeleted(studies);
             } catch (const std::exception& error) { // the next look may do better
                 LogMessage(
                     {}, QStringLiteral("Database"), QString::fromUtf8(error.what()), LogLevel::Information);
                 found.clear();
             }
             if (!stop.stop_requested())
-                RunInMainThread([self, followed, found, corrected, parted] {
+                RunInMainThread([self, followed, found, corrected, parted, deleted] {
                     const auto images = self.lock();
                     if (!images)
                         return;
                     Guarded([&] { ShowCorrections(corrected); });
                     Guarded([&] { images->Take(followed, found); });
+                    images->Tell(deleted);
                     std::ranges::copy(parted, std::back_inserter(images->m_followed));
                     if (!parted.empty())
                         images->ImagesChanged();
                 });
         });
     m_isLooking = true;
+}
+
+// The first look may come while the user deletes a study here, which closes it.
+void TLateImages::Tell(const std::vector<StudyOnDisplay>& deleted)
+{
+    for (const StudyOnDisplay& study : deleted) {
+        const IDataItem& image = *study.stored.front()->GetDataItem();
+        if (++m_deleted[study.stored.front()->GetKeys().study] != 2)
+            continue;
+        const QString news = Text(text::DeletedElsewhere)
+                                 .arg(PatientToDisplayText({image.GetPatientID(), image.GetPatientName()}));
+        RunInMainThread([news] { ShowMessage(news, MessageKind::Warning); });
+    }
 }
 
 void TLateImages::Take(const std::vector<Followed>& asked, const std::vector<Found>& found)

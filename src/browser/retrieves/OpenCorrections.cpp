@@ -176,6 +176,15 @@ std::vector<CorrectedImage> FindCorrections(
     return corrected;
 }
 
+bool IsDeleted(IDataItem& item)
+{
+    FollowFile(item);
+    const auto path = item.GetFullPath();
+    const TDataset* data = DatasetOf(&item);
+    return data && !QFileInfo::exists(path ? path->GetFullImagePath() : item.GetFileName())
+        && !TImageRows(GetConnection(DatabaseOf(item).file), *data).FindImage();
+}
+
 template <class Action> void ForEachWindow(Action action)
 {
     const auto windows = FindService<IViewerWindows>();
@@ -250,6 +259,16 @@ std::vector<CorrectedImage> FindCorrections(
                 {}, QStringLiteral("Database"), QString::fromUtf8(error.what()), LogLevel::Information);
         }
     return corrected;
+}
+
+std::vector<StudyOnDisplay> FindDeleted(const std::vector<StudyOnDisplay>& studies)
+{
+    std::vector<StudyOnDisplay> deleted;
+    std::ranges::copy_if(studies, std::back_inserter(deleted), [](const StudyOnDisplay& study) {
+        return IsDeleted(*study.stored.front()->GetDataItem())
+            && IsDeleted(*study.stored.back()->GetDataItem());
+    });
+    return deleted;
 }
 
 void ShowCorrections(const std::vector<CorrectedImage>& images)

@@ -19,6 +19,9 @@ std::vector<StudyOnDisplay> FindStudiesOnDisplay();
 std::vector<CorrectedImage> FindCorrections(
     const std::vector<StudyOnDisplay>& studies, const std::stop_token& stop);
 
+// The studies that were deleted since they were opened. Any thread.
+std::vector<StudyOnDisplay> FindDeleted(const std::vector<StudyOnDisplay>& studies);
+
 // The screen shows the new names at once, and the user learns what has changed. Nothing that he did gets
 // lost. Main thread.
 void ShowCorrections(const std::vector<CorrectedImage>& images);

@@ -75,18 +75,6 @@ std::vector<CutOffRetrieve> TakeOverNotes()
     return found;
 }
 
-// Tells the user when a resumed retrieve fails, since no list is open in which he would see it. The node may
-// start later than this computer.
-void TellOfFailure(const RetrievePtr& resumed)
-{
-    TRetrieves& retrieves = TRetrieves::Instance();
-    QObject::connect(&retrieves, &TRetrieves::Ended, &retrieves, [resumed](const RetrievePtr& retrieve) {
-        const auto hasFailed = [](const TRetrieve::Row& row) { return row.state == msFailure; };
-        if (retrieve == resumed && std::ranges::any_of(retrieve->GetRows(), hasFailed))
-            ShowMessage(retrieve->GetProblem(), MessageKind::Warning);
-    });
-}
-
 }
 
 TRetrieveNote::TRetrieveNote(const DicomNode& node)
@@ -131,8 +119,7 @@ void ResumeRetrieves()
             Text(text::RetrievesWereCutOff) + QStringLiteral("\n\n") + JoinFirst(patients), Answer::Yes);
     for (const CutOffRetrieve& retrieve : retrieves) {
         if (isWanted)
-            TellOfFailure(TRetrieves::Instance().Start(
-                std::make_shared<TDicomQRSource>(retrieve.node), retrieve.requests));
+            TRetrieves::Instance().Start(std::make_shared<TDicomQRSource>(retrieve.node), retrieve.requests);
         QFile::remove(retrieve.file);
     }
 }

@@ -27,9 +27,11 @@ int Percent(const std::vector<TRetrieve::Row>& rows)
 
 }
 
-TRetrieve::TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests)
+TRetrieve::TRetrieve(
+    std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests, const QWidget* list)
     : m_source(std::move(source))
     , m_requests(std::move(requests))
+    , m_list(list)
     , m_rows(m_requests.size())
     , m_rowStops(m_requests.size())
 {
@@ -194,6 +196,15 @@ void TRetrieve::End()
         m_isAsWished = wish->End();
 }
 
+// Not when the user has stopped it himself.
+bool TRetrieve::IsFailureUnseen() const
+{
+    const auto hasFailed = [](const Row& row) { return row.state == msFailure; };
+    const bool isListSeen = m_list && m_list->isVisible() && m_list->isActiveWindow();
+    return IsLasting() && !isListSeen && !m_stop.stop_requested()
+        && std::ranges::any_of(GetRows(), hasFailed);
+}
+
 TRetrieves& TRetrieves::Instance()
 {
     static QPointer<TRetrieves> instance;
@@ -202,13 +213,13 @@ TRetrieves& TRetrieves::Instance()
     return *instance;
 }
 
-RetrievePtr TRetrieves::Start(
-    const std::shared_ptr<TDicomSource>& source, const std::vector<MoveRequest>& requests)
+RetrievePtr TRetrieves::Start(const std::shared_ptr<TDicomSource>& source,
+    const std::vector<MoveRequest>& requests, const QWidget* list)
 {
     const auto isOfSource = [&](const RetrievePtr& other) { return other->m_source == source; };
     if (std::ranges::count_if(m_running, isOfSource) >= kMostOfSource)
         return nullptr;
-    const auto retrieve = std::make_shared<TRetrieve>(source, requests);
+    const auto retrieve = std::make_shared<TRetrieve>(source, requests, list);
     m_running.push_back(retrieve);
     const auto end = [retrieve] { RunInMainThread([retrieve] { Instance().End(retrieve); }); };
     if (!m_threads)
@@ -233,10 +244,13 @@ void TRetrieves::End(const RetrievePtr& retrieve)
     if (std::erase(m_running, retrieve) == 0)
         return; // the retrieve was stopped, and is listed no more
     retrieve->End();
-    // The log keeps the problem, since the list may be closed by now.
-    if (const QString problem = retrieve->GetProblem(); !problem.isEmpty())
+    const QString problem = retrieve->GetProblem();
+    if (!problem.isEmpty())
         LogWarning(QStringLiteral("Retrieve"), QString(problem).replace(u'\n', u' '));
+    const bool isUnseen = retrieve->IsFailureUnseen();
     Q_EMIT Ended(retrieve);
+    if (isUnseen) // a part of a study looks whole
+        ShowMessage(problem, MessageKind::Warning);
 }
 
 void TRetrieves::Stop(const RetrievePtr& retrieve)

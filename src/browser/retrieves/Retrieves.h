@@ -5,7 +5,8 @@
 #include "browser/sources/SourceThreads.h"
 #include "frame/gui/Progress.h"
 
-#include <QObject>
+#include <QPointer>
+#include <QWidget>
 
 #include <mutex>
 #include <optional>
@@ -30,7 +31,7 @@ public:
         QString problem{};
     };
 
-    TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests);
+    TRetrieve(std::shared_ptr<TDicomSource> source, std::vector<MoveRequest> requests, const QWidget* list);
 
     MoveTarget GetTarget() const { return m_requests.front().target; }
     // Its images come to the image database, where nobody could see that a part is missing. So it belongs to
@@ -57,9 +58,11 @@ private:
     void Set(std::size_t row, const Row& news);
     void Cancel();
     void End();
+    bool IsFailureUnseen() const;
 
     const std::shared_ptr<TDicomSource> m_source;
     const std::vector<MoveRequest> m_requests;
+    const QPointer<const QWidget> m_list;
     mutable std::mutex m_mutex;
     std::vector<Row> m_rows;
     bool m_hasEnded = false;
@@ -83,8 +86,10 @@ public:
     // The only object of the program.
     static TRetrieves& Instance();
 
-    // Null when the source is busy with as many as may run.
-    RetrievePtr Start(const std::shared_ptr<TDicomSource>& source, const std::vector<MoveRequest>& requests);
+    // Null when the source is busy with as many as may run. When images for the database fail, the user gets
+    // a message, unless he works in the list, which tells him.
+    RetrievePtr Start(const std::shared_ptr<TDicomSource>& source, const std::vector<MoveRequest>& requests,
+        const QWidget* list = nullptr);
     // Ends a retrieve. Images that have come stay.
     void Stop(const RetrievePtr& retrieve);
     // Ends only the rows for which the condition holds, as their images are being deleted. False without any.

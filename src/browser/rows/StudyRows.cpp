@@ -516,7 +516,8 @@ bool TStudyRows::Move(const std::vector<Choice>& rows, MoveTarget target, const 
     if (const auto wish = target == MoveTarget::Viewer && m_makeWish ? m_makeWish() : nullptr)
         for (MoveRequest& request : requests)
             request.wish = wish;
-    retrieve.run = TRetrieves::Instance().Start(m_source, requests);
+    retrieve.run =
+        TRetrieves::Instance().Start(m_source, requests, qobject_cast<QWidget*>(QObject::parent()));
     if (!retrieve.run)
         return false;
     m_retrieves.push_back(retrieve);

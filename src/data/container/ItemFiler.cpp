@@ -24,14 +24,35 @@
 
 namespace {
 
-// Mammograms have places of their own. One that found none doesn't take that of another image of its study.
-bool IsLeftOver(const TInstance& instance, const TStudy& study)
+bool IsMammogram(const TInstance& instance)
 {
     const auto image = Supports<IImageItem>(instance.GetDataItem());
-    if (!image || image->GetModality() != QLatin1String("MG") || !GUIConfig().IsMammoModuleActive())
+    return image && image->GetModality() == QLatin1String("MG");
+}
+
+// Mammograms have places of their own. One that found none doesn't take that of another image of its study,
+// nor that of the patient's other mammograms in the window.
+bool IsLeftOver(const TInstance& instance, const TStudy& study, const ISeriesArea* active)
+{
+    if (!IsMammogram(instance) || !GUIConfig().IsMammoModuleActive())
         return false;
-    return std::ranges::any_of(
-        study.GetReadAccess(), [](const auto& series) { return series->GetConnection() != nullptr; });
+    const auto isInTheWay = [&](const std::shared_ptr<TSeries>& series) {
+        const auto connection = series->GetConnection();
+        if (!connection || series->GetStudy().get() == &study)
+            return connection != nullptr;
+        const auto images = series->GetReadAccess();
+        return active && connection->GetSeriesArea()->GetSeriesGrid() == active->GetSeriesGrid()
+            && !images.IsEmpty() && IsMammogram(*images[0]);
+    };
+    return std::ranges::any_of(study.GetPatient()->GetReadAccess(),
+        [&](const auto& other) { return std::ranges::any_of(other->GetReadAccess(), isInTheWay); });
+}
+
+// An image or series was asked for, not whatever a study holds. Other nodes don't say how many that is.
+bool IsForOneImage(const TLoadAction& request)
+{
+    const int count = request.GetExpectedCount();
+    return count >= 0 ? count <= 1 : request.GetKeys().series >= 0 || request.GetKeys().instance >= 0;
 }
 
 // Whether another file has taken the place of the one that the image was read from.
@@ -402,8 +423,10 @@ void TItemFiler::ShowWhatWasAskedFor()
         return;
     }
     auto connection = series->GetConnection();
+    const auto gui = FindService<IGUIManager>();
+    ISeriesArea* const active = gui ? gui->GetActiveSeriesArea() : nullptr;
     const bool isLeftOver =
-        !connection && request->GetExpectedCount() > 1 && IsLeftOver(*instance, *series->GetStudy());
+        !connection && !IsForOneImage(*request) && IsLeftOver(*instance, *series->GetStudy(), active);
     const auto chosen = turnedTo ? turnedTo->GetConnection() : nullptr;
     // The user stays at the series that he has turned to, if something of what he asked for is on the screen.
     if (chosen && (connection || isLeftOver || brought.contains(turnedTo->GetKey()))) {
@@ -414,10 +437,8 @@ void TItemFiler::ShowWhatWasAskedFor()
     }
     if (isLeftOver)
         return;
-    if (!connection) {
-        const auto gui = FindService<IGUIManager>();
-        connection = series->Connect(gui ? gui->GetActiveSeriesArea() : nullptr, true, true);
-    }
+    if (!connection)
+        connection = series->Connect(active, true, true);
     if (!connection)
         return;
     ISeriesArea& area = *connection->GetSeriesArea();

@@ -53,10 +53,15 @@ QString Observed(const ContentItem& item)
 }
 
 // Whether the parts of a container stand in one paragraph, without their names. Measuring devices call lists
-// of numbers continuous, too, but there the reader needs to know what each number is.
+// of numbers continuous, too, also with a text among them, but there the reader needs to know what each
+// number is.
 bool IsRunningText(const ContentItem& container)
 {
+    const auto areNumbers = [](const ContentItem& a, const ContentItem& b) {
+        return a.type == ValueType::Number && b.type == ValueType::Number;
+    };
     return container.text == QLatin1String("CONTINUOUS")
+        && std::ranges::adjacent_find(container.children, areNumbers) == container.children.end()
         && std::ranges::any_of(container.children, [](const ContentItem& child) {
                return child.relationship == RelationshipType::Contains && child.type == ValueType::Text;
            });

@@ -14,6 +14,20 @@
 
 namespace {
 
+// Milliseconds from frame to frame, 0 when unknown. Nothing leads to the first one.
+double ReadMeanFrameTime(const TDataset& header)
+{
+    const TElement* times = header.Find(tag::FrameTimeVector);
+    double sum = 0;
+    int count = 0;
+    for (int i = 0; times && i < times->GetVM(); ++i)
+        if (const double time = times->AsFloat(i).value_or(0); time > 0) {
+            sum += time;
+            ++count;
+        }
+    return count > 0 ? sum / count : 0;
+}
+
 // How many frames a second the image asks for. Nothing when it doesn't say so.
 std::optional<int> ReadFrameRate(const IViewItem& view)
 {
@@ -23,9 +37,11 @@ std::optional<int> ReadFrameRate(const IViewItem& view)
         return {};
     if (const int rate = header->GetInt(tag::RecommendedDisplayFrameRate); rate > 0)
         return rate;
-    const double time = header->GetFloat(tag::FrameTime);
-    return time > 0 ? std::optional(RoundHalfEven(std::min(kMilliseconds / time, kMilliseconds)))
-                    : std::nullopt;
+    for (const double time : {header->GetFloat(tag::FrameTime), ReadMeanFrameTime(*header)})
+        if (time > 0)
+            return RoundHalfEven(std::min(kMilliseconds / time, kMilliseconds));
+    const int rate = header->GetInt(tag::CineRate);
+    return rate > 0 ? std::optional(rate) : std::nullopt;
 }
 
 }

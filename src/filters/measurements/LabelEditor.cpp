@@ -17,7 +17,7 @@ TLabelEditor::TLabelEditor(
 {
     setFont(GraphicFont(DrawingStyle(*viewPort.GetViewItem())));
     connect(this, &QLineEdit::textChanged, this, &TLabelEditor::FitText);
-    viewPort.GetWidget()->installEventFilter(this);
+    QApplication::instance()->installEventFilter(this);
     FitText();
     selectAll();
     show();
@@ -69,13 +69,16 @@ void TLabelEditor::focusOutEvent(QFocusEvent* event)
         End(true);
 }
 
-bool TLabelEditor::eventFilter(QObject*, QEvent* event)
+bool TLabelEditor::eventFilter(QObject* watched, QEvent* event)
 {
+    // Scrolling would take the focus to an image, and the next letters would be commands.
+    if (event->type() == QEvent::Wheel)
+        return hasFocus();
     const auto isOldView = [this] {
         const auto view = m_viewPort.GetViewItem();
         return view != m_view.lock() || !view || view->GetFrameIndex() != m_frame;
     };
-    if (event->type() == QEvent::Paint && isOldView())
+    if (watched == parentWidget() && event->type() == QEvent::Paint && isOldView())
         QMetaObject::invokeMethod(
             this, [this] { End(true); }, Qt::QueuedConnection);
     return false;

@@ -67,6 +67,7 @@ std::vector<QRgb> MakeColours(IImageItem& image, int frame, const WindowLevelVal
         .rescale = image.GetFrameFacts(frame).rescale,
         .isSigned = description.isSigned,
         .inverted = isMonochrome1 != values.inverse,
+        .hasSoftEnds = HasSoftEnds(image, frame, values),
         .curve = values.curve,
         .dynamic = values.dynamic,
         .voiLut = voiLut ? &*voiLut : nullptr});

@@ -48,11 +48,17 @@ void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int fr
     values.headerFrame = frame;
     values.window = window.width;
     values.level = window.centre;
+    values.isForRange = false;
     values.rangeLow = standard.rangeLow;
     values.rangeHigh = standard.rangeHigh;
     values.isRangeKnown = false;
     if (facts.window)
         TakeRange(values, image, frame);
+}
+
+bool HasSoftEnds(const IImageItem& image, int frame, const WindowLevelValues& values)
+{
+    return values.window > 0 && !values.isForRange && image.GetFrameFacts(frame).hasSoftEnds;
 }
 
 void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame)
@@ -66,6 +72,7 @@ void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame)
 
 void ShowRange(WindowLevelValues& values, PixelRange range, const Rescale& rescale)
 {
+    values.isForRange = true;
     if (range == PixelRange()) {
         values.window = 0;
         values.level = 1000;
@@ -121,6 +128,7 @@ void TWindowLevelFS::ReadData(IDataReader& reader)
             values.window = window;
             values.level = level;
         }
+        values.isForRange = reader.ReadBool(QStringLiteral("ForRange"), false);
         ChooseCurve(values, reader.ReadInteger(QStringLiteral("LUTNumber"), values.lutNumber));
         values.choice = 0; // a macro that was stored with the curve counts as chosen later
         const double dynamic = reader.ReadFloat(QStringLiteral("Dynamic"), values.dynamic);
@@ -138,6 +146,10 @@ void TWindowLevelFS::WriteData(IDataWriter& writer)
     WritePass pass(writer);
     writer.WriteFloat(QStringLiteral("Window"), values.window);
     writer.WriteFloat(QStringLiteral("Level"), values.level);
+    if (values.isForRange)
+        writer.WriteBool(QStringLiteral("ForRange"), true);
+    else // the file may have it from before
+        writer.DeleteKey(writer.GetSection(), QStringLiteral("ForRange"));
     writer.WriteInteger(QStringLiteral("LUTNumber"), values.lutNumber);
     writer.WriteFloat(QStringLiteral("Dynamic"), values.dynamic);
     writer.WriteInteger(QStringLiteral("VOILut"), values.voiLut);

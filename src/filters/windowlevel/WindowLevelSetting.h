@@ -17,9 +17,10 @@ struct WindowLevelValues : ChosenCurve
 {
     static constexpr char kSettingName[] = "TWindowLevelFS";
 
-    double window = 0;    // width in units of the modality; 0 until one was chosen
-    double level = 0;     // centre
-    int headerFrame = -1; // frame whose header the window was last taken from
+    double window = 0;       // width in units of the modality; 0 until one was chosen
+    double level = 0;        // centre
+    bool isForRange = false; // shows a range of values from black to white, whatever ends the image asks for
+    int headerFrame = -1;    // frame whose header the window was last taken from
     // The values that the image has, or usual ones until they are known; a drag over a wide range changes
     // more.
     double rangeLow = -1000;
@@ -46,6 +47,9 @@ public:
 
 // Takes the window of a frame's header. Without one no window is chosen.
 void ShowHeaderWindow(WindowLevelValues& values, const IImageItem& image, int frame);
+
+// Whether the window goes over into black and white slowly.
+bool HasSoftEnds(const IImageItem& image, int frame, const WindowLevelValues& values);
 
 // Takes the range of a frame's values when its pixels are known.
 void TakeRange(WindowLevelValues& values, const IImageItem& image, int frame);

@@ -116,6 +116,12 @@ std::optional<GreyWindow> ReadWindow(const FrameReader& frame)
     return isWindow ? std::optional(GreyWindow{*width, *centre}) : std::nullopt;
 }
 
+bool HasSoftEnds(const TDataset& header, int frame)
+{
+    const TElement* function = FindFrameElement(header, frame, tag::VOILUTFunction);
+    return function && function->GetAsString().trimmed() == QLatin1String("SIGMOID");
+}
+
 // "A" is to the front, "FR" to the feet and a little to the right.
 Vector3 DirectionOf(const QString& letters)
 {
@@ -193,6 +199,7 @@ FrameFacts ReadFrameFacts(const TDataset& header, int frame)
         .plane = ReadPlane(reader, spacing),
         .rescale = ReadRescale(reader),
         .window = ReadWindow(reader),
+        .hasSoftEnds = HasSoftEnds(header, frame),
         .padding = ReadPadding(header)};
 }
 

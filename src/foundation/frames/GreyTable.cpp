@@ -122,6 +122,19 @@ template <class Level> std::vector<Level> MakeCurveTable(const GreyMapping& m, c
     return table;
 }
 
+// Between its ends the window goes from 12 to 88 percent. The curve bends what comes of it.
+template <class Level> std::vector<Level> MakeSoftTable(const GreyMapping& m)
+{
+    const auto levels = MakeCurveTable<Level>(m, {0, kValues - 1});
+    std::vector<Level> table(kValues);
+    for (int value = 0; value < kValues; ++value) {
+        const double units = m.rescale.ToUnits(m.isSigned ? value - kSignedOffset : value);
+        const double distance = (m.inverted ? m.level - units : units - m.level) / m.window;
+        table[value] = levels[RoundHalfUp((kValues - 1) / (1 + std::exp(-4 * distance)))];
+    }
+    return table;
+}
+
 // The perceived brightness of a luminance in cd/m2, in just noticeable differences: the inverse of the
 // Grayscale Standard Display Function.
 double PerceivedBrightness(double luminance)
@@ -228,6 +241,8 @@ std::vector<std::uint8_t> MakeGreyTable(const GreyMapping& mapping)
 {
     if (mapping.voiLut)
         return MakeVoiLutTable(mapping);
+    if (mapping.hasSoftEnds)
+        return MakeSoftTable<std::uint8_t>(mapping);
     const Ramp ramp = MakeRamp(mapping);
     return IsLinear(mapping) ? MakeLinearTable(ramp) : MakeCurveTable<std::uint8_t>(mapping, ramp);
 }
@@ -237,20 +252,23 @@ StraightenedValues StraightenCurve(const GreyMapping& mapping, PixelRange possib
     StraightenedValues result{std::vector<std::uint16_t>(kValues), {mapping.window, mapping.level}};
     std::iota(result.values.begin(), result.values.end(), 0);
     const Ramp ramp = MakeRamp(mapping);
-    const int low = std::max(ramp.low, possible.minimum);
-    const int high = std::min(ramp.high, possible.maximum);
-    if (IsLinear(mapping) || low >= high)
+    const bool isSoft = mapping.hasSoftEnds;
+    const int low = isSoft ? possible.minimum : std::max(ramp.low, possible.minimum);
+    const int high = isSoft ? possible.maximum : std::min(ramp.high, possible.maximum);
+    if ((IsLinear(mapping) && !isSoft) || low >= high)
         return result;
 
     // Halfway between two values the darker one is taken, as the grey table does.
-    const auto brightness = MakeCurveTable<std::uint16_t>(mapping, ramp);
+    const auto brightness =
+        isSoft ? MakeSoftTable<std::uint16_t>(mapping) : MakeCurveTable<std::uint16_t>(mapping, ramp);
     for (int value = low; value <= high; ++value) {
         const int steps =
             static_cast<int>(std::int64_t{brightness[value]} * (high - low) / kWhite<std::uint16_t>);
         result.values[value] = static_cast<std::uint16_t>(ramp.inverted ? high - steps : low + steps);
     }
     if (low != ramp.low || high != ramp.high) {
-        // Of a window that reaches beyond the possible values, only the part with values is left.
+        // Of a window that reaches beyond the possible values, only the part with values is left. Soft ends
+        // need them all.
         const int offset = mapping.isSigned ? kSignedOffset : 0;
         result.window = {(high - low) * std::abs(mapping.rescale.slope),
             mapping.rescale.ToUnits((low + high) / 2.0 - offset)};

@@ -24,8 +24,9 @@ struct GreyMapping
     double window = 0; // width and centre, in modality units
     double level = 0;
     Rescale rescale{};
-    bool isSigned = false; // the picture holds signed values raised by 32768
-    bool inverted = false; // high values are dark
+    bool isSigned = false;    // the picture holds signed values raised by 32768
+    bool inverted = false;    // high values are dark
+    bool hasSoftEnds = false; // grey goes over into black and white slowly, beyond the window, as on film
     ToneCurve curve{};
     double dynamic = 0;             // bends the curve, 0 leaves it
     const VoiLut* voiLut = nullptr; // in place of window and curve

@@ -186,6 +186,17 @@ void TIniFile::RemoveSection(const QString& section)
         m_sections.erase(old);
 }
 
+void TIniFile::MoveSection(const QString& section, const QString& next)
+{
+    const auto place = FindSection(m_sections, next);
+    const auto moved = FindSection(m_sections, section);
+    if (moved == m_sections.end() || moved < place)
+        return;
+    if (moved->lines.empty() || !moved->lines.back().text.isEmpty())
+        moved->lines.push_back({}); // keeps the next section apart
+    std::rotate(place, moved, moved + 1);
+}
+
 TIniFile::Line TIniFile::ParseLine(const QString& text)
 {
     const qsizetype equals = text.indexOf(u'=');

@@ -35,6 +35,8 @@ public:
     void SetList(const QString& section, const QString& key, const QStringList& list);
     void RemoveKey(const QString& section, const QString& key);
     void RemoveSection(const QString& section);
+    // Puts a later section before another one.
+    void MoveSection(const QString& section, const QString& next);
 
 private:
     struct Line

@@ -38,13 +38,15 @@ bool TArrivals::HasCaller() const
 QSet<QString> TArrivals::GetImages() const
 {
     const std::lock_guard lock(mutex);
-    return m_images;
+    return {m_images.keyBegin(), m_images.keyEnd()};
 }
 
-bool TArrivals::HasStudy(const QString& studyInstanceUID) const
+int TArrivals::CountImages(const QStringList& studyInstanceUIDs) const
 {
     const std::lock_guard lock(mutex);
-    return m_studies.contains(studyInstanceUID);
+    return static_cast<int>(std::ranges::count_if(m_images, [&](const QString& study) {
+        return studyInstanceUIDs.isEmpty() || studyInstanceUIDs.contains(study);
+    }));
 }
 
 QString TArrivals::GetFault(const QStringList& studyInstanceUIDs) const
@@ -77,10 +79,8 @@ void TArrivals::TellCaller()
 void TArrivals::TellImage(const QString& sopInstanceUID, const QString& studyInstanceUID)
 {
     const std::lock_guard lock(mutex);
-    for (TArrivals* watch : watches) {
-        watch->m_images.insert(sopInstanceUID);
-        watch->m_studies.insert(studyInstanceUID);
-    }
+    for (TArrivals* watch : watches)
+        watch->m_images[sopInstanceUID] = studyInstanceUID;
 }
 
 void TArrivals::TellFault(const QString& reason, const QString& studyInstanceUID)

@@ -17,9 +17,9 @@ public:
 
     static int GetPort(); // 0 while this program receives no images
 
-    bool HasCaller() const;                               // somebody has offered images
-    QSet<QString> GetImages() const;                      // their SOP Instance UIDs
-    bool HasStudy(const QString& studyInstanceUID) const; // an image of the study has come
+    bool HasCaller() const;                                      // somebody has offered images
+    QSet<QString> GetImages() const;                             // their SOP Instance UIDs
+    int CountImages(const QStringList& studyInstanceUIDs) const; // of any study if there are none
     // What kept an image of these studies, or of any if there are none, from being stored here; empty for
     // nothing.
     QString GetFault(const QStringList& studyInstanceUIDs) const;
@@ -34,8 +34,7 @@ public:
 
 private:
     bool m_hasCaller = false;
-    QSet<QString> m_images;
-    QSet<QString> m_studies;
+    QHash<QString, QString> m_images; // with their studies
     QHash<QString, QString> m_faults; // by study
     bool m_isDiskFull = false;
 };

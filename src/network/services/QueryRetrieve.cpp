@@ -270,6 +270,8 @@ public:
         // images there.
         if (TArrivals::GetPort() != 0 && counts.completed > 0 && !HasArrived())
             Fail(text::NothingArrived, m_node.callingAETitle);
+        if (TArrivals::GetPort() != 0 && m_arrivals.CountImages(m_studies) < m_promised)
+            FetchRest(identifiers, StatusText(*answer));
     }
 
 private:
@@ -278,12 +280,7 @@ private:
         throw EAbort(Text(text).arg(m_node.calledAETitle, parts...));
     }
     // Only images of the wanted studies count, as other nodes may send some at the same time.
-    bool HasArrived() const
-    {
-        return m_studies.isEmpty() // everything of a patient was asked for
-            ? !m_arrivals.GetImages().isEmpty()
-            : std::ranges::any_of(m_studies, [&](const QString& uid) { return m_arrivals.HasStudy(uid); });
-    }
+    bool HasArrived() const { return m_arrivals.CountImages(m_studies) > 0; }
     // To be told when a retrieve ends early: in the image database its studies look whole.
     QString HowManyCame() const
     {
@@ -310,6 +307,7 @@ private:
             m_counts = CountsOf(*answer, m_counts);
             if (m_counts.GetTotal() > 0) // the last answer of many a node has only zeros
                 m_lastCounts = m_counts;
+            m_promised = std::max(m_promised, m_counts.GetTotal());
             if (notify)
                 notify(m_counts);
             if (answer->HasDataSet())
@@ -347,6 +345,26 @@ private:
             CheckStore();
             throw EAbort(Text(text::RetrieveIncomplete).arg(m_node.calledAETitle, status) + HowManyCame());
         }
+        FetchMissing(std::move(images), status);
+    }
+
+    // Some a node calls it a success when it has sent a part.
+    void FetchRest(const TDataset& identifiers, const QString& status)
+    {
+        const int came = m_arrivals.CountImages(m_studies);
+        std::vector<NodeKeys> images;
+        try {
+            CollectImages(NodeKeys::Of(identifiers), images);
+        } catch (const EAbort&) { // it doesn't tell what there is
+            images.clear();
+        }
+        if (images.empty() && !m_stop.stop_requested())
+            FailForMissing({.completed = came, .failed = m_promised - came});
+        FetchMissing(std::move(images), status);
+    }
+
+    void FetchMissing(std::vector<NodeKeys> images, const QString& status)
+    {
         const int count = static_cast<int>(images.size());
         std::erase_if(images, [came = m_arrivals.GetImages()](const NodeKeys& image) {
             return came.contains(image.values.back());
@@ -405,6 +423,7 @@ private:
     QStringList m_studies; // the studies that were asked for
     MoveCounts m_counts;
     MoveCounts m_lastCounts;
+    int m_promised = 0; // the most images that the node has counted
 };
 
 }

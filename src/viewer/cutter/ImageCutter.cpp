@@ -121,6 +121,8 @@ void PutFacts(TDataset& image, const TDataset& source, const FrameFacts& facts, 
     if (facts.window) {
         image.SetFloat(tag::WindowCenter, facts.window->centre);
         image.SetFloat(tag::WindowWidth, facts.window->width);
+        if (facts.hasSoftEnds)
+            image.SetString(tag::VOILUTFunction, QStringLiteral("SIGMOID"));
     }
     if (facts.rescale.slope == 1 && facts.rescale.intercept == 0)
         return;

@@ -23,6 +23,8 @@ public:
     // The mouse is over one of them, without a button.
     virtual void PointAt(IViewPort& viewPort, const MouseInput& input) = 0;
     virtual void PointAway() = 0;
+    // The series has more images than they were made from.
+    virtual void ImagesAdded() { }
     // The area shows them no more.
     virtual void End() = 0;
 };

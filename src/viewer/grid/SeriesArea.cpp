@@ -156,7 +156,7 @@ void TSeriesArea::AttachConnection(const std::shared_ptr<ISeries2SAConnection>& 
 void TSeriesArea::ViewAdded(int index)
 {
     if (m_pictures)
-        return;
+        return m_pictures->ImagesAdded();
     // An image that comes late doesn't push away the one that the user has paged to or works on.
     if (m_layout.GetColumns() == 1) {
         const auto shown = m_viewPorts.front()->GetViewItem();

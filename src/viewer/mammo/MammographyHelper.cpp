@@ -126,6 +126,7 @@ void TakeWindow(WindowLevelValues& values, const WindowLevelValues& from)
     static_cast<ChosenCurve&>(values) = from;
     values.window = from.window;
     values.level = from.level;
+    values.isForRange = from.isForRange;
     values.dynamic = from.dynamic;
     values.inverse = from.inverse;
     values.colourShift = from.colourShift;

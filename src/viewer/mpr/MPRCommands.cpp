@@ -79,9 +79,13 @@ void Start(const CommandContext& context)
         return area && !shown.expired() && area->GetConnection() == shown.lock() && !area->GetPictures()
             && view->GetImageItem();
     };
-    const auto show = [area = QPointer(&area), view = context.view](const auto& volume) {
-        const Vector3 order = OrderOf(area->GetViewList());
-        area->ShowPictures(std::make_shared<TMPRInstance>(volume, *view, order), {2, 2});
+    const auto show = [area = QPointer(&area), view = context.view, count = area.GetViewCount()](
+                          const auto& volume) {
+        const auto views = area->GetViewList();
+        const auto planes = std::make_shared<TMPRInstance>(volume, *view, OrderOf(views));
+        area->ShowPictures(planes, {2, 2});
+        if (views.Count() > count)
+            planes->ImagesAdded();
     };
     if (!AllowsMissingFrameOfReference(*image))
         return ShowMessage(Text(text::TheReconstructionWasCancelled), MessageKind::Error);

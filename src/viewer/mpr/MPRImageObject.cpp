@@ -50,6 +50,7 @@ TMPRImageObject::TMPRImageObject(std::shared_ptr<const Volume> volume, IImageIte
     , m_volume(std::move(volume))
     , m_description(Describe(source, side))
     , m_window(source.GetFrameFacts(0).window)
+    , m_hasSoftEnds(source.GetFrameFacts(0).hasSoftEnds)
     , m_modality(source.GetModality())
     , m_frameOfReferenceUID(source.GetFrameOfReferenceUID())
     , m_seriesNumber(source.GetSeriesNumber())
@@ -123,6 +124,7 @@ FrameFacts TMPRImageObject::GetFrameFacts(int) const
         .plane = plane,
         .rescale = m_volume->rescale,
         .window = m_window,
+        .hasSoftEnds = m_hasSoftEnds,
         .padding = PixelRange{m_volume->nothing, m_volume->nothing}};
 }
 

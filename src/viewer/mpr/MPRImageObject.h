@@ -45,6 +45,7 @@ private:
     const std::shared_ptr<const Volume> m_volume;
     const PixelDescription m_description;
     const std::optional<GreyWindow> m_window; // stored with the source image
+    const bool m_hasSoftEnds;
     const QString m_modality;
     const QString m_frameOfReferenceUID;
     const QString m_seriesNumber;

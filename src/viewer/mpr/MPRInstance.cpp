@@ -5,9 +5,13 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/GUIManager.h"
 #include "interfaces/TransformInfo.h"
+#include "platform/MainThread.h"
+#include "viewer/ViewerTexts.h"
 #include "viewer/mpr/MPRImageObject.h"
 #include "viewer/mpr/MPROverlayFilter.h"
 #include "viewer/views/DicomViewItem.h"
@@ -227,6 +231,12 @@ void TMPRInstance::PointAway()
 {
     m_cursor.Restore();
     SetHot(nullptr, CrossHandle::None);
+}
+
+void TMPRInstance::ImagesAdded()
+{
+    if (!std::exchange(m_hasToldOfImages, true)) // later, so that nobody here waits for the user
+        RunInMainThread([] { ShowMessage(Text(text::MoreImagesForPlanes)); });
 }
 
 void TMPRInstance::End()

@@ -30,6 +30,7 @@ public:
     void ShowPoint(const Vector3& point) override;
     void PointAt(IViewPort& viewPort, const MouseInput& input) override;
     void PointAway() override;
+    void ImagesAdded() override; // tells the user once
     void End() override;
 
     // Brings back planes, zoom and pan as they were in the beginning.
@@ -72,6 +73,7 @@ private:
     std::vector<Plane> m_planes;
     std::vector<std::shared_ptr<IViewItem>> m_views;
     std::optional<Movement> m_movement;
+    bool m_hasToldOfImages = false;
 
     const Plane* m_hotPlane = nullptr; // under the pointer
     CrossHandle m_hotHandle = CrossHandle::None;

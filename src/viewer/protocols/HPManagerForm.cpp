@@ -179,12 +179,12 @@ void THPManagerForm::QuickCapture(IViewerWindow& window)
         return;
     if (const THangingProtocol* known = manager.FindSameCriteria(protocol))
         protocol = *known;
-    protocol.layouts.push_back(layout);
+    protocol.layouts.insert(protocol.layouts.begin(), layout); // the first one that fits hangs next time
     const THangingProtocol& saved = manager.SaveProtocol(std::move(protocol));
-    TLayoutManager::Of(window).ApplyLayout(saved, saved.layouts.back());
+    TLayoutManager::Of(window).ApplyLayout(saved, saved.layouts.front());
     if (THPManagerForm* form = FindFor(window)) {
         form->SelectProtocol(saved.fileName);
-        form->SelectLayout(saved.layouts.back().section);
+        form->SelectLayout(saved.layouts.front().section);
     }
 }
 

@@ -1,5 +1,6 @@
 #include "viewer/protocols/ProtocolFile.h"
 
+#include "foundation/ini/IniFile.h"
 #include "foundation/ini/Serializer.h"
 #include "interfaces/Viewer.h"
 
@@ -177,7 +178,12 @@ void WriteProtocolFile(const QString& path, const THangingProtocol* former, THan
         for (const THangingProtocolLayout& layout : former->layouts)
             if (!protocol.FindLayout(layout.section))
                 file.GetWriter().EraseSection(layout.section);
+    const bool isFirstNew = protocol.layouts.size() > 1 && protocol.layouts.front().section.isEmpty();
     for (THangingProtocolLayout& layout : protocol.layouts)
         WriteLayout(file, former ? former->FindLayout(layout.section) : nullptr, layout);
     pass.Commit();
+    if (isFirstNew) // it was written at the end
+        UpdateIniFile(path, [&](TIniFile& ini) {
+            ini.MoveSection(protocol.layouts[0].section, protocol.layouts[1].section);
+        });
 }

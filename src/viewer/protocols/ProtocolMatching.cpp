@@ -101,15 +101,12 @@ std::optional<int> RateStudy(
     return score;
 }
 
-std::vector<LayoutRating> RateLayouts(
-    const THangingProtocol& protocol, const HangableStudies& studies, bool lastFirst)
+std::vector<LayoutRating> RateLayouts(const THangingProtocol& protocol, const HangableStudies& studies)
 {
     std::vector<LayoutRating> ratings;
     for (const THangingProtocolLayout& layout : protocol.layouts)
         if (auto rating = RateLayout(layout, studies))
             ratings.push_back(std::move(*rating));
-    if (lastFirst)
-        std::ranges::reverse(ratings);
     if (protocol.orderLayoutsByQuality)
         std::ranges::stable_sort(ratings, std::greater(), &LayoutRating::score);
     return ratings;
@@ -190,7 +187,7 @@ std::vector<ProtocolRating> MatchProtocols(
     const Modalities modalities = ModalitiesOf(newest);
     for (const THangingProtocol& protocol : protocols)
         if (const auto score = RateStudy(protocol, newest, modalities))
-            if (auto layouts = RateLayouts(protocol, studies, orderByQuality); !layouts.empty())
+            if (auto layouts = RateLayouts(protocol, studies); !layouts.empty())
                 ratings.push_back({&protocol, *score, std::move(layouts)});
     if (orderByQuality)
         std::ranges::stable_sort(ratings, std::greater(),

@@ -26,7 +26,8 @@ struct ProtocolRating
 std::optional<LayoutRating> RateLayout(const THangingProtocolLayout& layout, const HangableStudies& studies);
 
 // The protocols that fit the newest study, in their order or the best first. In the second case the one that
-// was kept last comes first among equals; so do layouts of one protocol.
+// was kept last comes first among equals. Layouts come as in the file, unless the protocol wants the best
+// first.
 std::vector<ProtocolRating> MatchProtocols(
     std::span<const THangingProtocol> protocols, const HangableStudies& studies, bool orderByQuality);
 

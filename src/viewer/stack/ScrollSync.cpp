@@ -1,5 +1,6 @@
 #include "viewer/stack/ScrollSync.h"
 
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"
@@ -10,11 +11,15 @@
 
 namespace {
 
-bool ScrollsAlong(TSeriesArea& area, const StackImage& reference)
+// In another window there may be another patient. Within one the user compares what he likes, also with a
+// study from elsewhere, which has another ID.
+bool ScrollsAlong(TSeriesArea& area, const StackImage& reference, bool isInSameWindow)
 {
     const TGUIGeneralConfig& config = GUIConfig();
     const StackImage shown = TStack(area).GetShown();
     if (!shown.item || (config.StacksOnly && !area.IsSingleTile()))
+        return false;
+    if (!isInSameWindow && !IsSamePatient(PatientOf(*shown.item), PatientOf(*reference.item)))
         return false;
     if (config.IngnoreFrameOfRefUID
         && shown.item->GetFrameOfReferenceUID() != reference.item->GetFrameOfReferenceUID())
@@ -63,7 +68,7 @@ std::vector<TSeriesArea*> CollectSyncSeriesAreas(TSeriesArea& area)
         const ISeriesGrid& grid = windows->GetWindow(w)->GetSeriesGrid();
         for (int i = 0; i < grid.GetSeriesAreaCount(); ++i) {
             auto* other = dynamic_cast<TSeriesArea*>(grid.GetSeriesArea(i));
-            if (other && other != &area && ScrollsAlong(*other, reference))
+            if (other && other != &area && ScrollsAlong(*other, reference, &grid == area.GetSeriesGrid()))
                 areas.push_back(other);
         }
     }

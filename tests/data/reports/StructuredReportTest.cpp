@@ -134,6 +134,11 @@ TEST_F(StructuredReport, ShowsEveryKindOfValue)
          "item('CONTAINS', 'NUM', 'Largest current', MeasuredValueSequence=part(NumericValue='560', "
          "MeasurementUnitsCodeSequence=code('mA', 'mA', 'UCUM')))], ContinuityOfContent='CONTINUOUS')",
             "Largest current: 560 mA"},
+        {"item('CONTAINS', 'CONTAINER', 'Totals', [text('none', 'Remark'), "
+         "*[item('CONTAINS', 'NUM', name, MeasuredValueSequence=part(NumericValue=value, "
+         "MeasurementUnitsCodeSequence=code(unit, unit, 'UCUM'))) for name, value, unit in "
+         "(('Dose Area', '126.596', 'dGy.cm2'), ('Dose', '30.573', 'mGy'))]], ContinuityOfContent='CONTINUOUS')",
+            "Dose Area: 126.596 dGy.cm2 Dose: 30.573 mGy"},
         {"item('CONTAINS', 'CONTAINER', 'Story', [text('The nodule has'), item('CONTAINS', 'CODE', 'Size', "
          "ConceptCodeSequence=code('1', 'grown'))], ContinuityOfContent='CONTINUOUS')",
             "The nodule has grown"},

@@ -36,6 +36,16 @@ TEST(GreyTable, MapsTheWindow)
         {"window reaches below the range", {.window = 400, .level = 100}, {{0, 63}, {100, 127}, {300, 255}}},
         {"window below the range", {.window = 100, .level = -500}, {{0, 255}, {65535, 255}}},
         {"window above the range", {.window = 100, .level = 70000}, {{0, 0}, {65534, 0}}},
+        {"soft ends", {.window = 1000, .level = 2000, .hasSoftEnds = true},
+            {{0, 0}, {1500, 30}, {2000, 127}, {2500, 224}, {3000, 250}, {65535, 255}}},
+        {"soft ends of inverted, rescaled values",
+            {.window = 1000,
+                .level = -2000,
+                .rescale = {-1, 0},
+                .isSigned = true,
+                .inverted = true,
+                .hasSoftEnds = true},
+            {{32768 + 1500, 30}, {32768 + 2500, 224}}},
         {"tiny slope", {.window = 1e6, .level = 0, .rescale = {1e-5, 0}}, {{0, 127}, {65535, 127}}},
     };
     for (const Case& c : cases)

@@ -6,6 +6,7 @@
 #include "filters/transform/TransformationFilter.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/gui/GUIManager.h"
@@ -207,6 +208,17 @@ TEST_F(Reconstruction, NamesThePatientToWhomItsSeriesBelongsNow)
     EXPECT_EQ(View(0)->GetDataItem()->GetPatientName(), "Roe^Rita");
     EXPECT_EQ(DatasetOf(View(0)->GetDataItem().get())->GetString(tag::PatientName), "Roe^Rita");
     EXPECT_NEAR(Height(), 15, 1e-6);
+}
+
+TEST_F(Reconstruction, TellsOnceThatImagesHaveComeSince)
+{
+    ShowPlanes();
+    const TMessageAnswers user;
+    for (const int late : {1, 2})
+        series->Add(std::make_shared<TInstance>(
+            NodeKeys{.instance = 100 + kSlices + late}, MakeSlice(kSlices + late)));
+    Render();
+    EXPECT_EQ(user.Texts().size(), 1);
 }
 
 TEST_F(Reconstruction, SharesZoomAndWindowButNotThePan)

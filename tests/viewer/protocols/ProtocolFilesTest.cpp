@@ -70,6 +70,11 @@ TEST_F(ProtocolFiles, ChangeOnlyWhereTheProtocolDoes)
     for (const THangingProtocolLayout& layout : restarted.GetProtocols().front().layouts)
         names << layout.name;
     EXPECT_EQ(names.join(' '), "Prior New");
+
+    protocol = restarted.GetProtocols().front();
+    protocol.layouts.insert(protocol.layouts.begin(), {.section = {}, .name = "Kept"});
+    EXPECT_EQ(manager.SaveProtocol(protocol).layouts.front().name, "Kept");
+    EXPECT_EQ(manager.Find("chest.ini")->layouts.size(), 3u);
     EXPECT_TRUE(Read("chest.ini").contains("Name=Too large")) << "it isn't understood, but somebody's";
 }
 

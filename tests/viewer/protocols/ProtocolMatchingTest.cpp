@@ -100,7 +100,7 @@ TEST(ProtocolMatching, ChoosesByStudy)
     protocols[2].saved = protocols[0].saved.addDays(-1);
     protocols[2].layouts.push_back(layout);
     EXPECT_EQ(names(true), "newer older general ");
-    EXPECT_EQ(MatchProtocols(protocols, kStudies, true)[0].layouts[0].layout, &protocols[2].layouts[1]);
+    EXPECT_EQ(MatchProtocols(protocols, kStudies, true)[0].layouts[0].layout, &protocols[2].layouts[0]);
 }
 
 // Whatever stands on the screen hangs there again.

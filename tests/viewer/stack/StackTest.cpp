@@ -210,6 +210,28 @@ TEST_F(Stacks, ScrollTogether)
     EXPECT_EQ(tiles, std::vector({0, 2, 2, 0, 4, 0})) << "by whole rows";
 }
 
+// Within a window the user compares whom he likes.
+TEST_F(Stacks, OfAnotherPatientDontFollowIntoAnotherWindow)
+{
+    ISeriesGrid& others = windows->CreateViewerWindow().GetSeriesGrid();
+    others.SetLayout(2, 1);
+    for (const int area : {0, 1, 2, 3}) {
+        const auto series = Show(area, kAxial, kZ * 2, 10);
+        for (const auto& slice : series->GetReadAccess())
+            dynamic_cast<Slices&>(*slice->GetDataItem()).identity.patientID = area % 2 ? "next" : "first";
+        if (area >= 2)
+            series->Connect(others.GetSeriesArea(area - 2));
+    }
+    QCoreApplication::processEvents();
+    gui->SetActiveViewPort(Area(0).GetViewPort(0));
+    GUIConfig().ScrollSynchronized = true;
+    Area(0).MoveThroughStack(4);
+    const auto place = [&](int area) {
+        return TStack(dynamic_cast<TSeriesArea&>(*others.GetSeriesArea(area))).GetIndex();
+    };
+    EXPECT_EQ((std::vector{Place(0), Place(1), place(0), place(1)}), (std::vector{4, 4, 4, 0}));
+}
+
 TEST_F(Stacks, FollowWithImagesOfTheSameKind)
 {
     const auto planes = [](const ImagePlane& first, Vector3 step, int times = 1) {
