@@ -8,7 +8,7 @@
 
 bool TAgreedPatients::MayLeave(const ImagedPatient& patient)
 {
-    const auto isOne = [&](ImagedPatient& other) { return IsOneMoreOf(other, patient); };
+    const auto isOne = [&](const ImagedPatient& other) { return IsSamePatient(other, patient); };
     if (std::ranges::any_of(m_patients, isOne))
         return true;
     if (std::ranges::any_of(m_refused, isOne))
@@ -23,6 +23,6 @@ QString NamePatients(const std::vector<ImagedPatient>& patients)
 {
     QStringList names;
     for (const ImagedPatient& patient : patients)
-        names << PatientToDisplayText(patient.identity);
+        names << PatientToDisplayText(patient.identity, DateOfDicomText(patient.birthDate));
     return JoinFirst(names).replace(u'\n', QLatin1String("; "));
 }

@@ -75,7 +75,7 @@ public:
         std::vector<Node>* nodes = &m_patients;
         for (const RecordLevel level : {RecordLevel::Patient, RecordLevel::Study, RecordLevel::Series}) {
             const QString key = level == RecordLevel::Patient
-                ? QString::number(JoinPatient(m_names, PatientOf(data)))
+                ? QString::number(JoinStudy(m_studies, PatientOf(data)))
                 : KeyOf(data, level);
             auto node = std::ranges::find(*nodes, key, &Node::key);
             if (node == nodes->end())
@@ -91,8 +91,10 @@ public:
 
     bool IsEmpty() const { return m_patients.empty(); }
 
+    // To be called when all files are listed: the last image may tell whose a study is.
     void Sort()
     {
+        JoinPatients();
         SortNodes(m_patients);
         for (Node& patient : m_patients)
             std::ranges::reverse(patient.children); // the newest study first
@@ -160,6 +162,19 @@ private:
         return nodes.empty() ? -1 : first;
     }
 
+    void JoinPatients()
+    {
+        std::vector<Node> patients;
+        for (std::size_t i = 0; i < m_patients.size(); ++i) {
+            const std::size_t place = JoinPatient(m_names, m_studies[i]);
+            if (place == patients.size())
+                patients.push_back(std::move(m_patients[i]));
+            else
+                std::ranges::move(m_patients[i].children, std::back_inserter(patients[place].children));
+        }
+        m_patients = std::move(patients);
+    }
+
     static void SortNodes(std::vector<Node>& nodes)
     {
         std::ranges::stable_sort(nodes, {}, &Node::place);
@@ -168,7 +183,8 @@ private:
     }
 
     std::vector<Node> m_patients;
-    std::vector<ImagedPatient> m_names; // a patient's place in this list is the key of his node
+    std::vector<ImagedPatient> m_studies; // a study's place in this list is the key of its patient's node
+    std::vector<ImagedPatient> m_names;   // each patient once
 };
 
 // The name of the file in a directory: its path from the folder.

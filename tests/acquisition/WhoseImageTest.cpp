@@ -413,8 +413,18 @@ TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
     study.studyInstanceUID = "1.2.901";
     study.studyDate = QDate::currentDate();
     TCorrection().AddStudy(patient, study);
-    for (const char* step : {"new Rex", "press Scan", "image 1"})
+    TDBStudy older;
+    older.studyInstanceUID = "1.2.902";
+    older.studyDate = QDate(2027, 1, 9);
+    TCorrection().AddStudy(patient, older);
+    Do("new Rex");
+    auto* const studies = m_studies->findChild<QComboBox*>();
+    ASSERT_TRUE(WaitFor([&] { return studies->count() == 2; }));
+    studies->setCurrentIndex(1); // which wasn't opened
+    const TMessageAnswers user;
+    for (const char* step : {"press Scan", "image 1"})
         Do(step);
+    EXPECT_EQ(user.Texts(), QStringList());
     EXPECT_EQ(Owners(), "Rex");
     for (const auto& image : GetDataContainer2().GetUnsavedInstances())
         EXPECT_NE(image->GetKeys().patient, rex) << "another Rex was on display";
@@ -453,10 +463,17 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
 // Each study is opened beside those before it. A former version has kept one row for all animals of one name.
 TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
 {
-    for (const char* animal : {"Bello", "Luna"}) {
-        const bool isOneRow = animal == std::string_view("Luna");
-        for (const auto& [number, year] : {std::pair(1, 2015), {2, 2018}, {3, 2015}, {4, 2018}}) {
-            const QString uid = QStringLiteral("1.2.80%1.%2").arg(int(isOneRow)).arg(number);
+    const struct
+    {
+        const char* name;
+        int first; // year of birth; 0 without a date
+        bool isOneRow = false;
+    } animals[] = {{"Bello", 2015}, {"Luna", 2015, true}, {"Bella", 0}};
+    int root = 800;
+    for (const auto& [animal, first, isOneRow] : animals) {
+        ++root;
+        for (const auto& [number, year] : {std::pair(1, first), {2, 2018}, {3, first}, {4, 2018}}) {
+            const QString uid = QStringLiteral("1.2.%1.%2").arg(root).arg(number);
             SCOPED_TRACE(uid.toStdString());
             auto& [patient, study] = m_patients[uid];
             patient.patientName = animal;

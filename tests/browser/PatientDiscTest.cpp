@@ -325,29 +325,37 @@ TEST_F(PatientDiscs, AreMadeOnceByADoubleClick)
 TEST_F(PatientDiscs, TellNamesakesWithoutAnIDApart)
 {
     std::vector<ImageToExport> images;
-    for (const char* birthDate : {"20200102", "20210304"}) {
-        const QString uid = QStringLiteral("1.2.") + birthDate;
+    for (const auto& [study, birthDate] :
+        {std::pair("1", "20200102"), {"2", ""}, {"2", "20200102"}, {"3", "20210304"}, {"4", ""}, {"5", ""}}) {
+        const QString uid = QStringLiteral("1.2.3.%1").arg(images.size());
         const QString file = m_folder.filePath(uid);
         TestImage{.patientName = "Rex",
             .patientID = "",
-            .study = uid + ".1",
+            .study = study,
             .instance = uid,
             .others = {{tag::PatientBirthDate, birthDate}},
             .hasPixels = true}
             .Write(file);
         images.push_back({file, uid});
     }
-    EXPECT_EQ(Make({images.front()}, false).patients.birthDate, QDate(2020, 1, 2));
-    const PatientDisc both = Make(images, false);
-    EXPECT_EQ(both.patients.names, "Rex");
-    EXPECT_EQ(both.patients.birthDate, QDate());
+    const PatientDisc one = Make({images.begin(), images.begin() + 3}, false);
+    EXPECT_EQ(one.patients.all.size(), 1u) << "the last image tells whose the study is";
+    EXPECT_EQ(one.patients.birthDate, QDate(2020, 1, 2));
+    const PatientDisc disc = Make(images, false);
+    EXPECT_EQ(disc.patients.all.size(), 3u);
+    EXPECT_EQ(disc.patients.names, "Rex");
+    EXPECT_EQ(disc.patients.birthDate, QDate());
+    EXPECT_EQ(m_answers.Texts(), QStringList());
 
+    // Nobody knows whether the last two are one.
     TCreatePatientMediumForm form(nullptr);
+    QList<qsizetype> questions; // a new list?
     for (const ImageToExport& image : images) {
         form.AddFiles({image.fileName});
         QCoreApplication::processEvents();
+        questions << m_answers.Texts().size();
     }
-    EXPECT_EQ(m_answers.Texts().size(), 1); // a new list?
+    EXPECT_EQ(questions, QList<qsizetype>({0, 1, 1, 2, 3, 4}));
 }
 
 TEST_F(PatientDiscs, KeepTheirListUntilTheProgramEnds)

@@ -10,13 +10,16 @@
 #include "browser/queue/SendConfirmDialog.h"
 #include "data/container/DataContainer.h"
 #include "data/container/OpenFiles.h"
+#include "data/container/SeriesConnection.h"
 #include "data/items/Documents.h"
 #include "database/correct/Corrections.h"
 #include "database/store/FoundImages.h"
 #include "export/AgreedPatients.h"
+#include "export/ExportTexts.h"
 #include "export/mail/EMailForm.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
@@ -287,36 +290,33 @@ TEST_F(HandOver, TheListOfPhysiciansStaysOpenWhenTheWindowOfThePatientIsClosed)
 // Animals often have no ID, and not every device sends a date of birth.
 TEST_F(HandOver, AnimalsOfOneNameStayApart)
 {
-    QStringList files;
-    for (const char* born : {"20150101", "20190101", ""}) {
+    std::vector<std::shared_ptr<IViewItem>> views;
+    for (const auto& [study, born] :
+        {std::pair("1.7.1", "20150101"), {"1.7.2", "20190101"}, {"1.7.3", ""}, {"1.7.2", ""}}) {
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
-        const QString uid = QStringLiteral("1.8.%1").arg(files.size());
+        const QString uid = QStringLiteral("1.8.%1").arg(views.size());
         image.Data().SetString(tag::PatientName, "Rex");
         image.Data().SetString(tag::PatientID, "");
         image.Data().SetString(tag::PatientBirthDate, born);
-        image.Data().SetString(tag::SeriesInstanceUID, uid);
-        image.Data().SetString(tag::SOPInstanceUID, uid + ".1");
-        files << m_folder.filePath(uid);
-        image.SaveToFile(files.last());
+        image.Data().SetString(tag::StudyInstanceUID, study);
+        image.Data().SetString(tag::SOPInstanceUID, uid);
+        image.SaveToFile(m_folder.filePath(uid));
+        views.push_back(
+            CreateViewItem(GetDataContainer2().GetDataLoader().CreateDataItem(m_folder.filePath(uid))));
     }
-    GetViewerWindows()->GetWindow(0)->GetSeriesGrid().SetLayout(3, 1);
-    OpenFiles(files);
-    std::vector<std::shared_ptr<IViewItem>> views;
-    ASSERT_TRUE(WaitFor([&] {
-        views = GetGUIManager()->CollectViewItems(false);
-        return views.size() == 3;
-    }));
     for (const auto& active : views) {
-        const QString born = PatientOf(*active->GetDataItem()).birthDate;
+        const QString study = active->GetDataItem()->GetStudyInstanceUID();
         const PatientViews kept = KeepViewsOfPatient(views, *active->GetDataItem());
-        EXPECT_EQ(kept.others, born.isEmpty() ? 2 : 1) << born.toStdString();
+        EXPECT_EQ(kept.others, study == "1.7.2" ? 2 : 3) << study.toStdString();
     }
 
     const TMessageAnswers user{Answer::No};
-    TAgreedPatients agreed({ImagedPatient{{"", "Rex"}, ""}});
-    EXPECT_TRUE(agreed.MayLeave({{"", "Rex"}, "20150101"}));
-    EXPECT_FALSE(agreed.MayLeave({{"", "Rex"}, "20190101"}));
+    TAgreedPatients agreed({ImagedPatient{{"", "Rex"}, "", {"1"}}});
+    EXPECT_TRUE(agreed.MayLeave({{"", "Rex"}, "20150101", {"1"}}));
+    EXPECT_FALSE(agreed.MayLeave({{"", "Rex"}, "20190101", {"2"}}));
+    const QString other = PatientToDisplayText({"", "Rex"}, QDate(2019, 1, 1));
+    EXPECT_EQ(user.Texts(), QStringList(Text(text::ImagesOfOtherNow).arg("Rex, no date of birth", other)));
 }
 
 // Somebody else works on the same studies between the choice of images and the moment when they leave.

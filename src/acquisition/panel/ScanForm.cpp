@@ -267,13 +267,14 @@ void TScanForm::SendAndStore()
 {
     std::vector<std::shared_ptr<IDataItem>> items;
     std::vector<std::shared_ptr<IViewItem>> views;
-    std::vector<ImagedPatient> patients;
+    std::vector<ImagedPatient> imaged;
     for (const auto& image : GetUnsavedScans()) {
         items.push_back(image->GetDataItem());
-        JoinPatient(patients, PatientOf(*image->GetDataItem()));
+        imaged.push_back(PatientOf(*image->GetDataItem()));
         if (const auto view = FindView(*image))
             views.push_back(view);
     }
+    const std::vector<ImagedPatient> patients = JoinPatients(imaged);
     if (patients.size() > 1 && !AskOkCancel(Text(text::ScansOfSeveral).arg(NamePatients(patients))))
         return;
     if (!views.empty() && !SendItems(views, window()))

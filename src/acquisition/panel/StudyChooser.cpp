@@ -40,14 +40,9 @@ QStringList GetOpenStudies(int patientKey)
     return studies;
 }
 
-// Without an ID, only the date of birth tells patients of one name apart.
 QString NameOf(const TDBPatient& patient)
 {
-    const QString name = PatientToDisplayText(patient.GetIdentity());
-    const QString birthDate = DateToDisplayText(patient.birthDate);
-    return patient.patientID.trimmed().isEmpty() && !birthDate.isEmpty()
-        ? name + QStringLiteral(" * ") + birthDate
-        : name;
+    return PatientToDisplayText(patient.GetIdentity(), patient.birthDate);
 }
 
 // The studies of earlier days that the user has agreed to, by their UIDs, and the day when he did.

@@ -10,7 +10,9 @@
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/macros/MakroPages.h"
 #include "filters/windowlevel/WindowLevelFilter.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
@@ -38,10 +40,10 @@ IViewerWindow& WindowFor(int tag)
 TDicomIdfrs StudyOf(const ScanOrder& order)
 {
     const TDBPatient& patient = order.patient;
-    const TDicomIdfrs study =
-        TDicomIdfrs::CreateForStudy(patient.patientID, patient.patientName, order.study.studyInstanceUID);
-    KeepPatientKey(patient.GetIdentity(), study.GetStudyKey());
-    return study;
+    const QString& uid = order.study.studyInstanceUID;
+    RememberPatient(
+        {patient.GetIdentity(), DateToDicomDate(patient.birthDate)}, GetIDService().GetStudyKey(uid));
+    return TDicomIdfrs::CreateForStudy(patient.patientID, patient.patientName, uid);
 }
 
 // Whether the shown patient is the one of the order, who may have been corrected since his study was opened.
@@ -60,7 +62,6 @@ bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo
 {
     if (order.study.id < 0)
         return true; // images of a former run, which the user has just agreed to open
-    const PatientIdentity patient = order.patient.GetIdentity();
     const TPicIndex* const index = FindPicIndex(window);
     const int shown = index ? index->GetPatientKey() : -1;
     if (shown < 0 || shown == StudyOf(order).GetPatientKey())
@@ -72,7 +73,9 @@ bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo
     // The scanner's program may have stayed open, and nobody has pressed Scan for the patient whom it exposed.
     const Answer preselected = isVideo ? Answer::Ok : Answer::Cancel;
     return AskOkCancel(
-        Text(question).arg(PatientToDisplayText(patient), PatientToDisplayText(other)), preselected);
+        Text(question).arg(PatientToDisplayText(order.patient.GetIdentity(), order.patient.birthDate),
+            PatientToDisplayText(other)),
+        preselected);
 }
 
 // The window turns to the patient, unless it shows him already.

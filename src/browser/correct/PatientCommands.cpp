@@ -117,6 +117,12 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
     const auto container = FindService<IDataContainer2>();
     if (!container || !GetDataBase()->StudyExists(study))
         return;
+    // Only his date of birth tells a patient without an ID from others of his name.
+    if (study.GetPatientID().trimmed().isEmpty()) {
+        const TDBPatient patient = FindPatient(study);
+        RememberPatient({patient.GetIdentity(), DateToDicomDate(patient.birthDate)},
+            GetIDService().GetStudyKey(study.studyInstanceUID));
+    }
     const TDicomIdfrs chosen =
         TDicomIdfrs::CreateForStudy(study.GetPatientID(), study.GetPatientName(), study.studyInstanceUID);
     const auto node = container->GetOrAddStudy(chosen);
@@ -128,12 +134,6 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
 void BeginStudy(const TImageKeys& study, const IViewerWindow& window)
 {
     LeaveFormerRequests(window.GetWindowTag());
-    // Only his date of birth tells a patient without an ID from others of his name.
-    if (study.GetPatientID().trimmed().isEmpty() && GetDataBase()->StudyExists(study)) {
-        const TDBPatient patient = FindPatient(study);
-        RememberPatient({patient.GetIdentity(), DateToDicomDate(patient.birthDate)},
-            GetIDService().GetStudyKey(study.studyInstanceUID));
-    }
     ShowAsCurrent(study);
 }
 

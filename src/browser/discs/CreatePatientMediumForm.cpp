@@ -34,6 +34,15 @@ namespace {
 
 constexpr int kMargin = 16;
 
+// Without an ID and a date of birth nobody knows whether another study is of the same patient.
+bool IsSurelySame(const ImagedPatient& known, const ImagedPatient& patient)
+{
+    const auto isKnown = [&](const QString& study) { return known.studies.contains(study); };
+    return IsSamePatient(known, patient)
+        && (!patient.identity.id.trimmed().isEmpty() || !patient.birthDate.isEmpty()
+            || std::ranges::all_of(patient.studies, isKnown));
+}
+
 // Where the user finds his discs: as images, or as what his own program is given.
 QString GetResultFolder()
 {
@@ -241,13 +250,18 @@ void TCreatePatientMediumForm::Collect(
 // False when the user wants neither a common disc nor a new list.
 bool TCreatePatientMediumForm::JoinPatients(const std::vector<File>& files)
 {
-    std::vector<ImagedPatient> coming;
+    std::vector<ImagedPatient> imaged;
+    for (const File& file : files)
+        imaged.push_back(file.patient);
+    const std::vector<ImagedPatient> coming = ::JoinPatients(imaged);
     std::vector<ImagedPatient> all = m_patients;
-    for (const File& file : files) {
-        JoinPatient(coming, file.patient);
-        JoinPatient(all, file.patient);
+    std::vector<ImagedPatient> others;
+    for (const ImagedPatient& patient : coming) {
+        if (std::ranges::none_of(
+                m_patients, [&](const ImagedPatient& known) { return IsSurelySame(known, patient); }))
+            others.push_back(patient);
+        JoinPatient(all, patient);
     }
-    const std::vector<ImagedPatient> others(all.begin() + m_patients.size(), all.end());
     if (!m_patients.empty() && !others.empty()) {
         const Answer answer = AskYesNoCancel(
             Text(text::OtherPatientsOnDisc).arg(NamePatients(m_patients), NamePatients(others)));

@@ -112,14 +112,15 @@ void AddToPatientDisc(const CommandContext& context)
     } else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
         items = CollectSelected();
     std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
-    std::vector<ImagedPatient> patients;
+    std::vector<ImagedPatient> known;
+    const auto patientOf = [&](const IDataItem& item) { return known[JoinStudy(known, PatientOf(item))]; };
     for (const auto& item : items)
-        patients.push_back(PatientOf(*item));
-    const ImagedPatient patient = CompletedBy(patients, PatientOf(*active));
+        patientOf(*item);
+    const ImagedPatient patient = patientOf(*active);
     if (!studies.empty())
         studies = GetOpenedStudies(patient);
     const auto others =
-        std::erase_if(items, [&](const auto& item) { return !IsSamePatient(PatientOf(*item), patient); });
-    if (!items.empty() && ConfirmWithoutOthers(patient.identity, int(others)))
+        std::erase_if(items, [&](const auto& item) { return !IsSamePatient(patientOf(*item), patient); });
+    if (!items.empty() && ConfirmWithoutOthers(patient, int(others)))
         ShowPatientMediumForm(window).AddItems(items, studies);
 }

@@ -216,10 +216,11 @@ std::vector<OpenedStudy> TLateImages::GetOpened(const ImagedPatient& patient) co
     std::vector<OpenedStudy> studies;
     for (const Followed& followed : m_followed) {
         const int study = GetIDService().GetStudyKey(followed.keys.studyInstanceUID);
-        const auto images = GetDataContainer2().SelectInstances([&](const TInstance& image) {
-            return image.GetKeys().study == study && IsSamePatient(PatientOf(*image.GetDataItem()), patient);
-        });
-        if (!images.empty())
+        std::vector<ImagedPatient> imaged;
+        for (const auto& image : GetDataContainer2().SelectInstances(
+                 [=](const TInstance& instance) { return instance.GetKeys().study == study; }))
+            JoinStudy(imaged, PatientOf(*image->GetDataItem()));
+        if (std::ranges::any_of(imaged, [&](const auto& other) { return IsSamePatient(other, patient); }))
             studies.push_back(followed);
     }
     return studies;

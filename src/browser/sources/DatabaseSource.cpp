@@ -224,15 +224,17 @@ bool EndRetrievesOf(const TImageKeys& deleted, const std::vector<FoundImage>& st
     const auto isWithin = [](const QString& wanted, const QString& uid) {
         return wanted.isEmpty() || wanted == uid;
     };
-    const auto patientOf = [](const TImageKeys& keys) {
+    // Without a date of birth the keys mean all of that name.
+    const auto patientOf = [](const TImageKeys& keys, const TImageKeys& other) {
+        const std::optional<QDate>& birthDate = keys.birthDate ? keys.birthDate : other.birthDate;
         return ImagedPatient{
-            keys.patient.value_or(PatientIdentity()), DateToDicomDate(keys.birthDate.value_or(QDate()))};
+            keys.patient.value_or(PatientIdentity()), DateToDicomDate(birthDate.value_or(QDate()))};
     };
     return TRetrieves::Instance().StopRows([&](const TImageKeys& retrieved) {
         if (retrieved.studyInstanceUID.isEmpty())
             return deleted.studyInstanceUID.isEmpty() && retrieved.GetPatientID() == deleted.GetPatientID()
                 && (!deleted.GetPatientID().isEmpty()
-                    || IsSamePatient(patientOf(retrieved), patientOf(deleted)));
+                    || IsSamePatient(patientOf(retrieved, deleted), patientOf(deleted, retrieved)));
         return studies.contains(retrieved.studyInstanceUID)
             && isWithin(deleted.seriesInstanceUID, retrieved.seriesInstanceUID)
             && isWithin(deleted.sopInstanceUID, retrieved.sopInstanceUID);

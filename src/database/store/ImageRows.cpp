@@ -267,7 +267,7 @@ bool TImageRows::IsStudyAsInImage(int study) const
 int TImageRows::FindOrAddPatient() const
 {
     std::optional<int> found;
-    if (const ImagedPatient patient = GetPatient(); patient.identity.id.trimmed().isEmpty()) {
+    if (const ImagedPatient patient = PatientOf(m_image); patient.identity.id.trimmed().isEmpty()) {
         found = FindNamesake(patient.identity, DateOfDicomText(patient.birthDate), m_connection);
     } else {
         const TSqlFilter filter = PatientFilter();
@@ -279,16 +279,9 @@ int TImageRows::FindOrAddPatient() const
     return found ? *found : Add("dicpat", {});
 }
 
-ImagedPatient TImageRows::GetPatient() const
-{
-    ImagedPatient patient = PatientOf(m_image);
-    patient.birthDate = DateToDicomDate(Converted(patient.birthDate, DateValue).toDateTime().date());
-    return patient;
-}
-
 int TImageRows::FollowBirthDate(const ImagePlace& place) const
 {
-    const ImagedPatient imaged = GetPatient();
+    const ImagedPatient imaged = PatientOf(m_image);
     if (!imaged.identity.id.trimmed().isEmpty() || imaged.birthDate.isEmpty())
         return place.patient;
     const QDate birthDate = DateOfDicomText(imaged.birthDate);
@@ -393,7 +386,7 @@ void TImageRows::UpdateImage(int id, qint64 fileSize) const
 void TImageRows::FillGaps(const char* table, int id) const
 {
     for (const auto& [name, value] : AttributesFor(table)) {
-        if (name == QLatin1String("tag00100030") && GetPatient().identity.id.trimmed().isEmpty())
+        if (name == QLatin1String("tag00100030") && PatientOf(m_image).identity.id.trimmed().isEmpty())
             continue; // it tells whose row this is
         TSqlQuery update(m_connection,
             QStringLiteral("UPDATE %1 SET %2 = :value WHERE id = :id AND COALESCE(%2 || '', '') = ''")

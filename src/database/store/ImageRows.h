@@ -52,9 +52,7 @@ public:
     int AddImage(const ImagePlace& place, int number, qint64 fileSize) const;
     // The same for an image that leaves its row in another series: for jobs it is a new one.
     int AddInsteadOf(int former, const ImagePlace& place, int number, qint64 fileSize) const;
-    // Whom the image names, with his date of birth as rows have it.
-    ImagedPatient GetPatient() const;
-    // His row, as his date of birth tells where he has no ID.
+    // The row of the patient whom the image names, as his date of birth tells where he has no ID.
     int FindOrAddPatient() const;
     // The first image of a study may lack the date of birth, which tells a patient without an ID from others
     // of his name. Answers whose the study is now.

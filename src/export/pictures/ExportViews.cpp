@@ -37,11 +37,11 @@ QString NameOf(const IViewItem& view)
 
 bool HaveSeveralPatients(const ExportedViews& views)
 {
-    std::vector<ImagedPatient> patients;
+    std::vector<ImagedPatient> imaged;
     for (const auto& view : views)
         if (const auto image = view->GetImageItem())
-            JoinPatient(patients, PatientOf(*image));
-    return patients.size() > 1;
+            imaged.push_back(PatientOf(*image));
+    return JoinPatients(imaged).size() > 1;
 }
 
 }

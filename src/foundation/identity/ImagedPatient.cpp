@@ -1,22 +1,64 @@
 #include "foundation/identity/ImagedPatient.h"
 
 #include "foundation/dicom/Dataset.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
 #include "interfaces/DataItem.h"
+#include "platform/Exception.h"
 
 #include <algorithm>
+
+namespace {
+
+// What the image database can't read as a date is none.
+QString BirthDateOf(const TDataset& object)
+{
+    const QString text = object.GetString(tag::PatientBirthDate).trimmed();
+    try {
+        return text.isEmpty() ? text : DateToDicomDate(DicomDateToDate(text));
+    } catch (const Exception&) {
+        return {};
+    }
+}
+
+QStringList StudyOf(const QString& uid)
+{
+    return uid.isEmpty() ? QStringList() : QStringList(uid);
+}
+
+// The place of the one that is the same. When there is none the patient comes last.
+template <class IsSame>
+int Join(std::vector<ImagedPatient>& known, const ImagedPatient& patient, IsSame isSame)
+{
+    const auto same =
+        std::ranges::find_if(known, [&](const ImagedPatient& other) { return isSame(other, patient); });
+    const auto place = static_cast<int>(same - known.begin());
+    if (same == known.end()) {
+        known.push_back(patient);
+        return place;
+    }
+    if (same->birthDate.isEmpty())
+        same->birthDate = patient.birthDate;
+    for (const QString& study : patient.studies)
+        if (!same->studies.contains(study))
+            same->studies << study;
+    return place;
+}
+
+}
 
 ImagedPatient PatientOf(const TDataset& object)
 {
     return {{.id = object.GetString(tag::PatientID), .name = object.GetString(tag::PatientName)},
-        object.GetString(tag::PatientBirthDate).trimmed()};
+        BirthDateOf(object), StudyOf(object.GetString(tag::StudyInstanceUID))};
 }
 
 ImagedPatient PatientOf(const IDataItem& item)
 {
     const TDataset* data = DatasetOf(const_cast<IDataItem*>(&item)); // it is only read
     return data ? PatientOf(*data)
-                : ImagedPatient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {}};
+                : ImagedPatient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {},
+                    StudyOf(item.GetStudyInstanceUID())};
 }
 
 bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b)
@@ -24,36 +66,30 @@ bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b)
     TIDService& ids = GetIDService();
     if (ids.GetPatientKey(a.identity) != ids.GetPatientKey(b.identity))
         return false;
-    return !a.identity.id.trimmed().isEmpty() || a.birthDate.isEmpty() || b.birthDate.isEmpty()
-        || a.birthDate == b.birthDate;
+    const auto isOfA = [&](const QString& study) { return a.studies.contains(study); };
+    return !a.identity.id.trimmed().isEmpty() || a.birthDate == b.birthDate
+        || ((a.birthDate.isEmpty() || b.birthDate.isEmpty()) && std::ranges::any_of(b.studies, isOfA));
 }
 
-bool IsOneMoreOf(ImagedPatient& known, const ImagedPatient& image)
+int JoinStudy(std::vector<ImagedPatient>& studies, const ImagedPatient& image)
 {
-    if (!IsSamePatient(known, image))
-        return false;
-    if (known.birthDate.isEmpty())
-        known.birthDate = image.birthDate;
-    return true;
-}
-
-ImagedPatient CompletedBy(const std::vector<ImagedPatient>& others, ImagedPatient patient)
-{
-    const ImagedPatient given = patient;
-    for (const ImagedPatient& other : others)
-        if (IsSamePatient(given, other) && !IsOneMoreOf(patient, other)) {
-            patient.birthDate = QStringLiteral("?");
-            break;
-        }
-    return patient;
+    return Join(studies, image, [](const ImagedPatient& study, const ImagedPatient& other) {
+        return study.studies == other.studies && IsSamePatient(study, other);
+    });
 }
 
 int JoinPatient(std::vector<ImagedPatient>& known, const ImagedPatient& patient)
 {
-    const auto same =
-        std::ranges::find_if(known, [&](ImagedPatient& other) { return IsOneMoreOf(other, patient); });
-    const auto place = static_cast<int>(same - known.begin());
-    if (same == known.end())
-        known.push_back(patient);
-    return place;
+    return Join(known, patient, IsSamePatient);
+}
+
+std::vector<ImagedPatient> JoinPatients(const std::vector<ImagedPatient>& images)
+{
+    std::vector<ImagedPatient> studies;
+    for (const ImagedPatient& image : images)
+        JoinStudy(studies, image);
+    std::vector<ImagedPatient> patients;
+    for (const ImagedPatient& study : studies)
+        JoinPatient(patients, study);
+    return patients;
 }

@@ -4,6 +4,8 @@
 
 #include "interfaces/PatientIdentity.h"
 
+#include <QStringList>
+
 #include <vector>
 
 class IDataItem;
@@ -12,24 +14,25 @@ class TDataset;
 struct ImagedPatient
 {
     PatientIdentity identity;
-    QString birthDate; // as the image has it; empty where it has none
+    QString birthDate;     // as DICOM writes it; empty where the image has none
+    QStringList studies{}; // the UIDs of those that are known to be his
 };
 
 ImagedPatient PatientOf(const TDataset& object);
 ImagedPatient PatientOf(const IDataItem& item);
 
 // ID and name as TIDService compares them: one device writes names in capitals, another doesn't. Animals
-// often have no ID: then two different dates of birth are two patients, but a missing date speaks against
-// nothing.
+// often have no ID: then only equal dates of birth are one patient, and a missing one is a date of its own,
+// as in the image database. Within a study it speaks against nothing.
 bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b);
 
-// The same for several images in turn: once one of them has a date of birth, it is the known patient's, and
-// tells him from the next one of that name.
-bool IsOneMoreOf(ImagedPatient& known, const ImagedPatient& image);
-
-// When the first of several images has no date of birth, its patient gets that of the others. Where
-// these have different ones nobody knows whose it is, and none of them is its patient's.
-ImagedPatient CompletedBy(const std::vector<ImagedPatient>& others, ImagedPatient patient);
+// The place of the patient of the image among the studies that are known, which have an entry each. Another
+// image of the study may bring his date of birth: whoever compares images of several studies looks at all of
+// them first, and then compares these entries.
+int JoinStudy(std::vector<ImagedPatient>& studies, const ImagedPatient& image);
 
 // The place of the patient among those that are known. Who isn't yet comes last.
 int JoinPatient(std::vector<ImagedPatient>& known, const ImagedPatient& patient);
+
+// Each patient of the images once.
+std::vector<ImagedPatient> JoinPatients(const std::vector<ImagedPatient>& images);

@@ -7,12 +7,17 @@ namespace {
 
 struct Namesakes
 {
-    std::vector<ImagedPatient> patients;
-    int latest = 0;           // place of the patient who was met last
+    QStringList birthDates;   // each is a patient, also the missing one
     QHash<int, int> studies;  // places of their patients, by the keys of the studies
     QHash<int, int> expected; // the same as rows tell it, for studies of which no image was seen
 
     int PlaceOf(int studyKey) const { return studies.value(studyKey, expected.value(studyKey, 0)); }
+    int PlaceOf(const QString& birthDate)
+    {
+        if (!birthDates.contains(birthDate))
+            birthDates << birthDate;
+        return static_cast<int>(birthDates.indexOf(birthDate));
+    }
 };
 
 struct KnownNames
@@ -25,15 +30,6 @@ KnownNames& GetKnownNames()
 {
     static KnownNames known;
     return known;
-}
-
-// The place of the patient of a study of which no image was seen. Without a date of birth it may be
-// anybody's: most likely it belongs to those that came before it.
-int JoinWithStudy(Namesakes& namesakes, const ImagedPatient& patient, int studyKey)
-{
-    return patient.birthDate.isEmpty() && !namesakes.patients.empty()
-        ? namesakes.expected.value(studyKey, namesakes.latest)
-        : JoinPatient(namesakes.patients, patient);
 }
 
 // The key of the patient, whose place among those of his name the action answers when he has no ID.
@@ -58,20 +54,14 @@ bool IsKnownStudy(int studyKey)
 int RememberPatient(const ImagedPatient& patient, int studyKey)
 {
     return KeyAmongNamesakes(patient.identity, [&](Namesakes& namesakes) {
-        if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend()) {
-            if (namesakes.patients.empty())
-                namesakes.patients.push_back(patient);
-            else
-                IsOneMoreOf(
-                    namesakes.patients[*study], patient); // takes over a date of birth that was missing
+        if (const auto study = namesakes.studies.constFind(studyKey); study != namesakes.studies.cend())
             return *study;
-        }
-        const bool hasStudy = IsKnownStudy(studyKey);
-        namesakes.latest =
-            hasStudy ? JoinWithStudy(namesakes, patient, studyKey) : JoinPatient(namesakes.patients, patient);
-        if (hasStudy)
-            namesakes.studies.insert(studyKey, namesakes.latest);
-        return namesakes.latest;
+        const int place = patient.birthDate.isEmpty() && namesakes.expected.contains(studyKey)
+            ? namesakes.expected[studyKey]
+            : namesakes.PlaceOf(patient.birthDate);
+        if (IsKnownStudy(studyKey))
+            namesakes.studies.insert(studyKey, place);
+        return place;
     });
 }
 
@@ -79,8 +69,7 @@ int ExpectPatient(const ImagedPatient& patient, int studyKey)
 {
     return KeyAmongNamesakes(patient.identity, [&](Namesakes& namesakes) {
         const auto study = namesakes.studies.constFind(studyKey);
-        const int place =
-            study != namesakes.studies.cend() ? *study : JoinWithStudy(namesakes, patient, studyKey);
+        const int place = study != namesakes.studies.cend() ? *study : namesakes.PlaceOf(patient.birthDate);
         if (IsKnownStudy(studyKey))
             namesakes.expected.insert(studyKey, place);
         return place;
@@ -96,16 +85,6 @@ void ReconsiderPatient(int studyKey)
             namesakes.expected.insert(studyKey, *study);
             namesakes.studies.erase(study);
         }
-}
-
-void KeepPatientKey(const PatientIdentity& patient, int studyKey)
-{
-    KeyAmongNamesakes(patient, [&](Namesakes& namesakes) {
-        const int place = namesakes.PlaceOf(studyKey);
-        if (IsKnownStudy(studyKey))
-            namesakes.studies.insert(studyKey, place);
-        return place;
-    });
 }
 
 int FindPatientKey(const PatientIdentity& patient, int studyKey)

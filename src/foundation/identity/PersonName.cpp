@@ -1,5 +1,8 @@
 #include "foundation/identity/PersonName.h"
 
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
+
 #include <QLocale>
 #include <QStringList>
 
@@ -160,4 +163,13 @@ QString PatientToDisplayText(const PatientIdentity& patient)
     const QString name = PersonNameToDisplayText(patient.name);
     const QString shown = name.isEmpty() ? QStringLiteral("?") : name;
     return patient.id.isEmpty() ? shown : QStringLiteral("%1 (%2)").arg(shown, patient.id);
+}
+
+QString PatientToDisplayText(const PatientIdentity& patient, QDate birthDate)
+{
+    const QString name = PatientToDisplayText(patient);
+    if (!patient.id.trimmed().isEmpty())
+        return name;
+    return birthDate.isValid() ? name + QStringLiteral(" * ") + DateToDisplayText(birthDate)
+                               : Text(text::NoDateOfBirth).arg(name);
 }

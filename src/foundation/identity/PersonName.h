@@ -3,6 +3,8 @@
 
 #include "interfaces/PatientIdentity.h"
 
+#include <QDate>
+
 // The components of a name that are parted by "^", without blanks around them.
 class TDICOMPersonName
 {
@@ -32,3 +34,5 @@ QString PersonNameToDisplayText(const QString& text);
 
 // "O'Brien, Patrick (P1002)"
 QString PatientToDisplayText(const PatientIdentity& patient);
+// For questions: without an ID, only the date of birth tells patients of one name apart.
+QString PatientToDisplayText(const PatientIdentity& patient, QDate birthDate);

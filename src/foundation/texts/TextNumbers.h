@@ -150,5 +150,6 @@ enum Number : int
     NothingToSendAnonymously = 54202,
     OnlyFirstPages = 54603,
     ImagesClosedMeanwhile = 54630,
+    NoDateOfBirth = 54710,
 };
 }

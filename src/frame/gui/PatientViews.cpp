@@ -1,8 +1,8 @@
 #include "frame/gui/PatientViews.h"
 
-#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/FrameTexts.h"
 #include "frame/gui/OpenViews.h"
@@ -26,12 +26,15 @@ PatientViews KeepViewsOfPatient(std::vector<std::shared_ptr<IViewItem>> views, I
 {
     RequireOpen(views);
     PatientViews result{std::move(views)};
-    std::vector<ImagedPatient> patients;
+    std::vector<ImagedPatient> studies;
+    const auto patientOf = [&](const IDataItem& item) {
+        return studies[JoinStudy(studies, PatientOf(item))];
+    };
     for (const auto& view : result.views)
-        patients.push_back(PatientOf(*view->GetDataItem()));
-    const ImagedPatient patient = CompletedBy(patients, PatientOf(image));
+        patientOf(*view->GetDataItem());
+    result.patient = patientOf(image);
     result.others = static_cast<int>(std::erase_if(result.views,
-        [&](const auto& view) { return !IsSamePatient(PatientOf(*view->GetDataItem()), patient); }));
+        [&](const auto& view) { return !IsSamePatient(patientOf(*view->GetDataItem()), result.patient); }));
     return result;
 }
 
@@ -39,16 +42,16 @@ bool ConfirmWithoutOthers(const PatientViews& collected)
 {
     if (collected.views.empty())
         return true;
-    const auto item = RequireOpen(*collected.views.front());
-    if (!ConfirmWithoutOthers({item->GetPatientID(), item->GetPatientName()}, collected.others))
+    RequireOpen(collected.views);
+    if (!ConfirmWithoutOthers(collected.patient, collected.others))
         return false;
     RequireOpen(collected.views);
     return true;
 }
 
-bool ConfirmWithoutOthers(const PatientIdentity& patient, int others)
+bool ConfirmWithoutOthers(const ImagedPatient& patient, int others)
 {
-    const QString name = PatientToDisplayText(patient);
+    const QString name = PatientToDisplayText(patient.identity, DateOfDicomText(patient.birthDate));
     return others == 0
         || AskOkCancel(others == 1 ? Text(text::OtherPatientLeftOut).arg(name)
                                    : Text(text::OtherPatientsLeftOut).arg(name, QString::number(others)),

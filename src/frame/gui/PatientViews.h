@@ -2,10 +2,9 @@
 // functions that take views raise when one was closed while the user was asked (OpenViews.h).
 #pragma once
 
-#include "interfaces/PatientIdentity.h"
+#include "foundation/identity/ImagedPatient.h"
 
 #include <memory>
-#include <vector>
 
 class IDataItem;
 class IViewItem;
@@ -14,6 +13,7 @@ struct PatientViews
 {
     std::vector<std::shared_ptr<IViewItem>> views;
     int others = 0; // views of other patients, which are left out
+    ImagedPatient patient{};
 };
 
 // What IGUIManager::CollectViewItems finds in all windows, but only that of the patient whose image is
@@ -24,6 +24,6 @@ PatientViews KeepViewsOfPatient(std::vector<std::shared_ptr<IViewItem>> views, I
 
 // Tells the user that images of other patients are left out, when there are any. False when he doesn't go on.
 bool ConfirmWithoutOthers(const PatientViews& collected);
-bool ConfirmWithoutOthers(const PatientIdentity& patient, int others);
+bool ConfirmWithoutOthers(const ImagedPatient& patient, int others);
 // The same when only so many can be taken: the others are left out.
 bool ConfirmFirst(PatientViews& collected, int count);

@@ -4,6 +4,7 @@
 #include "filters/transform/TransformationFilter.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
@@ -101,6 +102,9 @@ TPrintRenderer::TPrintRenderer(PrintOrder order, std::stop_token stop, ProgressE
     , m_stop(std::move(stop))
     , m_onProgress(std::move(onProgress))
 {
+    for (const auto& view : m_order.fields)
+        if (const auto image = view ? view->GetImageItem() : nullptr)
+            JoinStudy(m_studies, PatientOf(*image));
 }
 
 void TPrintRenderer::RenderDICOMPrint(TDicomPrinter& printer)
@@ -169,11 +173,13 @@ QImage TPrintRenderer::Render(const Field& field, const std::function<QImage()>&
     try {
         if (!field.view->GetImageItem())
             throw Exception(Text(text::ImageUnreadable));
-        const ImagedPatient patient = PatientOf(*field.view->GetDataItem());
+        const ImagedPatient patient = m_studies[JoinStudy(m_studies, PatientOf(*field.view->GetDataItem()))];
         if (!m_patient)
             m_patient = patient;
-        if (!IsOneMoreOf(*m_patient, patient))
-            throw Exception(Text(text::ImageOfOther).arg(PatientToDisplayText(patient.identity)));
+        if (!IsSamePatient(*m_patient, patient))
+            throw Exception(
+                Text(text::ImageOfOther)
+                    .arg(PatientToDisplayText(patient.identity, DateOfDicomText(patient.birthDate))));
         QImage picture = render();
         ++m_drawn;
         return picture;

@@ -57,6 +57,7 @@ private:
     const DisplayFormat m_format;
     const std::stop_token m_stop;
     const ProgressEvent m_onProgress;
+    std::vector<ImagedPatient> m_studies;   // of the images, with their patients
     std::optional<ImagedPatient> m_patient; // of the first image
     QStringList m_gaps;                     // images that are left out, and why
     QStringList m_fitted;                   // images that aren't in true size, and why

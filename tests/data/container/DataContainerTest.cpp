@@ -55,7 +55,7 @@ TEST_F(DataContainer, AnimalsOfOneNameWithoutIDStandApart)
         const char* birthDate;
         int animal;
     } const images[] = {{"rex.1", "20150101", 0}, {"rex.2", "20190101", 1}, {"rex.2", "", 1},
-        {"rex.3", "20150101", 0}, {"rex.4", "20190101", 1}, {"rex.5", "", 1}, {"rex.2", "20190101", 1}};
+        {"rex.3", "20150101", 0}, {"rex.4", "20190101", 1}, {"rex.5", "", 2}, {"rex.2", "20190101", 1}};
     std::list<TDataset> headers;
     std::vector<std::shared_ptr<IDataItem>> items;
     for (const auto& [study, birthDate, animal] : images) {
@@ -67,7 +67,7 @@ TEST_F(DataContainer, AnimalsOfOneNameWithoutIDStandApart)
         m_container.GetOrAddSeries(identifiers)->Add(std::make_shared<TInstance>(KeysOf(identifiers), image));
         items.push_back(image);
     }
-    ASSERT_EQ(m_container.GetPatientsList().GetCount(), 2);
+    ASSERT_EQ(m_container.GetPatientsList().GetCount(), 3);
     for (std::size_t i = 0; i < items.size(); ++i) {
         const auto patient = m_container.GetPatientsList().Get(images[i].animal);
         const auto image = m_container.FindInstance(TDicomIdfrs::CreateForItem(*items[i]));
@@ -78,7 +78,7 @@ TEST_F(DataContainer, AnimalsOfOneNameWithoutIDStandApart)
         EXPECT_TRUE(study && study->GetPatient() == patient) << i;
     }
     m_container.RemovePatient(m_container.GetPatientsList().Get(1)->GetIdentifiers());
-    ASSERT_EQ(m_container.GetPatientsList().GetCount(), 1);
+    ASSERT_EQ(m_container.GetPatientsList().GetCount(), 2);
     EXPECT_EQ(m_container.GetPatientsList().Get(0)->GetKey(), GetPatientKey(*items[0]));
 }
 

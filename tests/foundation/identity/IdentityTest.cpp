@@ -52,27 +52,28 @@ TEST(ImagedPatients, AreTheSameForEveryoneWhoAsks)
         {"an ID only once", {{"7", "Doe"}, "19800101"}, {{"", "Doe"}, "19800101"}, false},
         {"another name", {{"7", "Doe"}, ""}, {{"7", "Roe"}, ""}, false},
         {"two dogs of one name", {{"", "Rex"}, "20150101"}, {{"", "Rex"}, "20190101"}, false},
-        {"one dog", {{"", "Rex"}, "20150101"}, {{" ", "REX"}, ""}, true},
+        {"one dog", {{"", "Rex"}, "20150101", {"1"}}, {{" ", "REX"}, "20150101", {"2"}}, true},
+        {"one dog without a date may be any", {{"", "Rex"}, "20150101", {"1"}}, {{"", "Rex"}, "", {"2"}},
+            false},
+        {"but not within a study", {{"", "Rex"}, "20150101", {"1", "2"}}, {{"", "Rex"}, "", {"2"}}, true},
+        {"two dates within a study", {{"", "Rex"}, "20150101", {"1"}}, {{"", "Rex"}, "20190101", {"1"}},
+            false},
+        {"no date at all", {{"", "Rex"}, "", {"1"}}, {{"", "Rex"}, "", {"2"}}, true},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(IsSamePatient(c.a, c.b), c.isSame) << c.name;
         EXPECT_EQ(IsSamePatient(c.b, c.a), c.isSame) << c.name;
     }
 
-    std::vector<ImagedPatient> dogs;
-    for (const char* born : {"", "20150101", "", "20190101"})
-        JoinPatient(dogs, {{"", "Rex"}, born});
-    EXPECT_EQ(dogs.size(), 2u) << "an image without a date doesn't make one dog of two";
-
-    // Which images go with one that has no date.
-    const ImagedPatient rex{{"", "Rex"}, ""};
-    const ImagedPatient older{{"", "Rex"}, "20150101"};
-    const ImagedPatient younger{{"", "Rex"}, "20190101"};
-    EXPECT_TRUE(IsSamePatient(CompletedBy({rex, older, {{"", "Max"}, "20190101"}}, rex), older));
-    const ImagedPatient unclear = CompletedBy({older, rex, younger}, rex);
-    EXPECT_TRUE(IsSamePatient(unclear, rex));
-    EXPECT_FALSE(IsSamePatient(unclear, older) || IsSamePatient(unclear, younger));
-    EXPECT_TRUE(IsSamePatient(CompletedBy({older, rex, younger}, younger), younger));
+    // The later image of a study tells the date that the first one lacks.
+    std::vector<ImagedPatient> images;
+    for (const auto& [study, born] :
+        {std::pair("1", "2015"), {"2", ""}, {"3", ""}, {"2", "2015"}, {"4", "2019"}})
+        images.push_back({{"", "Rex"}, born, {study}});
+    QStringList dogs;
+    for (const ImagedPatient& dog : JoinPatients(images))
+        dogs << dog.birthDate + ": " + dog.studies.join(' ');
+    EXPECT_EQ(dogs.join(", ").toStdString(), "2015: 1 2, : 3, 2019: 4");
 }
 
 TEST(ImagedPatients, GetTheStudiesThatWereCorrected)
