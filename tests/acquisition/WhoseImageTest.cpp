@@ -460,6 +460,28 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
     Clear();
 }
 
+TEST_F(WhoseImage, IsAskedForOnceWhenNobodyKnowsWhetherSeveralStudiesAreOfOneAnimal)
+{
+    TDBPatient& patient = m_patients["Rex"].first;
+    patient.patientName = "Rex";
+    for (const char* uid : {"1.2.951", "1.2.952"}) {
+        TDBStudy study;
+        study.studyInstanceUID = uid;
+        study.studyDate = QDate(2027, 1, 10);
+        TCorrection().AddStudy(patient, study);
+    }
+    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.952"}, Window());
+    EXPECT_TRUE(WaitFor([&] { return m_studies->MakeOrder().has_value(); }));
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok, Answer::Cancel});
+    EXPECT_FALSE(m_studies->AskOrder());
+    for (int i = 0; i < 2; ++i) {
+        const auto order = m_studies->AskOrder();
+        EXPECT_TRUE(order && order->study.studyInstanceUID == "1.2.952");
+    }
+    EXPECT_EQ(user.Texts().size(), 2);
+    Clear();
+}
+
 // Each study is opened beside those before it. A former version has kept one row for all animals of one name.
 TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
 {

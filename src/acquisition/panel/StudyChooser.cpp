@@ -45,7 +45,14 @@ QString NameOf(const TDBPatient& patient)
     return PatientToDisplayText(patient.GetIdentity(), patient.birthDate);
 }
 
-// The studies of earlier days that the user has agreed to, by their UIDs, and the day when he did.
+// Without an ID and a date of birth nobody knows whether several studies are of one patient.
+bool MayBeSeveral(const StudiesOfPatient& found)
+{
+    return found.patient.patientID.trimmed().isEmpty() && !found.patient.birthDate.isValid()
+        && found.studies.size() > 1;
+}
+
+// The studies that the user has agreed to, by their UIDs, and the day when he did.
 QHash<QString, QDate>& MeantStudies()
 {
     static QHash<QString, QDate> studies;
@@ -58,6 +65,12 @@ bool AskFor(const ScanOrder& order, const QString& remark = {})
         return false;
     MeantStudies()[order.study.studyInstanceUID] = QDate::currentDate();
     return true;
+}
+
+// Asks once a day.
+bool IsAgreed(const ScanOrder& order)
+{
+    return MeantStudies().value(order.study.studyInstanceUID) == QDate::currentDate() || AskFor(order);
 }
 
 // The study that the patient list has selected, as it is stored.
@@ -81,8 +94,7 @@ std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
 
 bool IsStudyMeant(const ScanOrder& order)
 {
-    return !IsOfEarlierDay(order.study)
-        || MeantStudies().value(order.study.studyInstanceUID) == QDate::currentDate() || AskFor(order);
+    return !IsOfEarlierDay(order.study) || IsAgreed(order);
 }
 
 TStudyChooser::TStudyChooser(QWidget* parent)
@@ -250,8 +262,9 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
 {
     std::optional<ScanOrder> order = MakeOrder();
     const bool isShown = order.has_value();
+    const auto isMeant = [&] { return MayBeSeveral(*m_found) ? IsAgreed(*order) : IsStudyMeant(*order); };
     if (isShown && IsSure(*order))
-        return IsStudyMeant(*order) ? order : std::nullopt;
+        return isMeant() ? order : std::nullopt;
     const auto lookedUp = isShown || MayHaveStudy() ? FindLookedUp() : std::nullopt;
     if (!isShown && lookedUp)
         order = MakeOrder(lookedUp->first, lookedUp->second);
@@ -260,7 +273,7 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
     if (!order)
         return {};
     if (isCurrent && !lookedUp) // the patient whom the list had selected was deleted
-        return IsStudyMeant(*order) ? order : std::nullopt;
+        return isMeant() ? order : std::nullopt;
 
     const PatientIdentity patient = order->patient.GetIdentity();
     QString remark;
