@@ -314,7 +314,7 @@ inline constexpr Number AllOfSeries{51556};
 inline constexpr Number LastCheck{51561};
 inline constexpr Number StudyHasNoImages{51564};
 inline constexpr Number ImagesOnDiscs{51580};
-inline constexpr Number UndatedStudies{51584};
+inline constexpr Number StudiesWithoutID{51584};
 inline constexpr Number SeriesWithNumber{52104};
 inline constexpr Number RetrieveStopped{52200};
 inline constexpr Number ImagesStillComing{52201};

@@ -260,16 +260,19 @@ TEST_F(NamesakesWithoutID, StayApartWhateverIsDoneWithOne)
     }
 }
 
-// "Edit patient" would give all of them one name.
-TEST_F(NamesakesWithoutID, AreNamedBeforeAllStudiesWithoutADateAreCorrected)
+// "Edit patient" would give all of them one name, and one ID.
+TEST_F(NamesakesWithoutID, AreNamedBeforeAllTheirStudiesAreCorrected)
 {
     StoreSeries("1", "1.1", "");
     StoreSeries("2", "2.1", "20150101");
     StoreSeries("3", "3.1", "");
+    StoreSeries("4", "4.1", "20150101");
     TestWindows window(1);
-    const TMessageAnswers user({Answer::Cancel});
-    EXPECT_FALSE(EditPatient({.patient = kRex, .studyInstanceUID = "1"}, window, nullptr));
-    EXPECT_EQ(user.Texts(), QStringList(Text(text::UndatedStudies).arg(2)));
+    for (const char* study : {"1", "2"}) {
+        const TMessageAnswers user({Answer::Cancel});
+        EXPECT_FALSE(EditPatient({.patient = kRex, .studyInstanceUID = study}, window, nullptr));
+        EXPECT_EQ(user.Texts(), QStringList(Text(text::StudiesWithoutID).arg(2)));
+    }
 
     // The third one came while the user was typing.
     const TDBPatient unknown = FindPatient({.patient = kRex, .studyInstanceUID = "1"});
@@ -278,8 +281,9 @@ TEST_F(NamesakesWithoutID, AreNamedBeforeAllStudiesWithoutADateAreCorrected)
     std::vector<int> studies = FindStudyIds(unknown.id, GetConnection());
     studies.pop_back();
     EXPECT_THROW(TCorrection().ChangePatient(unknown, now, studies), Exception);
-    EXPECT_EQ(
-        Stored().toStdString(), "1.1: Smith^Rex  (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  ()");
+    EXPECT_EQ(Stored().toStdString(),
+        "1.1: Smith^Rex  (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  (), 4.1: Smith^Rex 2015 "
+        "(20150101)");
 }
 
 TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)

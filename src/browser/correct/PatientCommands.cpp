@@ -96,11 +96,11 @@ bool EnterStudy(const TImageKeys& patient, IViewerWindow& window, QWidget* paren
 std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& window, QWidget* parent)
 {
     const TDBPatient found = FindPatient(patient);
-    // The next unknown patient has the same name, and may come at any time.
+    // The next one of that name may have the same date of birth or none, and come at any time.
     std::optional<std::vector<int>> studies;
-    if (found.patientID.trimmed().isEmpty() && !found.birthDate.isValid())
+    if (found.patientID.trimmed().isEmpty())
         studies = FindStudyIds(found.id, GetConnection());
-    if (studies && studies->size() > 1 && !AskOkCancel(Text(text::UndatedStudies).arg(studies->size())))
+    if (studies && studies->size() > 1 && !AskOkCancel(Text(text::StudiesWithoutID).arg(studies->size())))
         return {};
     TNewPatientForm form(PatientTask::EditPatient, found, TDBStudy(), window, parent, studies);
     return form.exec() == QDialog::Accepted ? std::optional(form.GetPatient()) : std::nullopt;
