@@ -383,6 +383,8 @@ inline constexpr Number FormerDataElsewhere{54670};
 inline constexpr Number NoFindingsLeft{54690};
 inline constexpr Number OtherPatientsInList{54631};
 inline constexpr Number DeletedElsewhere{54731};
+inline constexpr Number OneStudy{54711};
+inline constexpr Number SeveralStudies{54712};
 inline constexpr Number ArchiveOutOfSight{54790};
 inline constexpr Number IDOfAnother{54792};
 }

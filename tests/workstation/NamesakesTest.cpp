@@ -21,6 +21,7 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QLabel>
 #include <QTimer>
 
 namespace {
@@ -314,6 +315,7 @@ TEST_F(NamesakesWithoutID, AreNotDeletedWithThoseWhomTheUserWasAskedAbout)
     ASSERT_TRUE(QFile(DataPath(kDisplayIni)).open(QFile::WriteOnly));
     GUIConfig().SuppressDeleteConfimDialog = false;
     int questions = 0;
+    QString told;
     QTimer look; // until the question is open
     QObject::connect(&look, &QTimer::timeout, [&] {
         auto* const question = qobject_cast<QDialog*>(QApplication::activeModalWidget());
@@ -322,6 +324,8 @@ TEST_F(NamesakesWithoutID, AreNotDeletedWithThoseWhomTheUserWasAskedAbout)
         if (++questions == 1)
             return question->reject();
         look.stop();
+        for (const QLabel* const label : question->findChildren<QLabel*>())
+            told += label->text();
         storeBella("3");
         question->accept();
     });
@@ -331,5 +335,6 @@ TEST_F(NamesakesWithoutID, AreNotDeletedWithThoseWhomTheUserWasAskedAbout)
     EXPECT_EQ(Count("dicstud"), 2) << "the user has said no";
     m_rows.Delete({gone, RowOf("2")});
     EXPECT_EQ(questions, 2);
+    EXPECT_TRUE(told.contains("Smith, Bella: " + Text(text::OneStudy) + ", ")) << told.toStdString();
     EXPECT_EQ(Stored().toStdString(), "3: Smith^Bella  (), 4: Jones4711  ()");
 }

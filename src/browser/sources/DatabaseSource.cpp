@@ -97,14 +97,26 @@ TImageKeys KeysOf(const MoveRequest& row)
     return keys;
 }
 
+// A number that the database works out of the rows of the patient's studies.
+int AskStudies(const TImageKeys& patient, const QString& number)
+{
+    const TSqlFilter filter = SelectByKeys(patient, LevelOf(patient));
+    TSqlQuery query(GetConnection(),
+        QStringLiteral("SELECT %1").arg(number) + JoinedTables(ImageLevel::Study) + filter.Where());
+    return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : 0;
+}
+
 // The row of the patient's last study. 0 when he has none: he may have got a date of birth or an ID since he
 // was listed.
 int FindLastStudy(const TImageKeys& patient)
 {
-    const TSqlFilter filter = SelectByKeys(patient, LevelOf(patient));
-    TSqlQuery query(GetConnection(),
-        QStringLiteral("SELECT MAX(stud.id)") + JoinedTables(ImageLevel::Study) + filter.Where());
-    return filter.BindTo(query).ExecFirst() ? query.GetInt(0) : 0;
+    return AskStudies(patient, QStringLiteral("MAX(stud.id)"));
+}
+
+QString DescribeStudies(const TImageKeys& patient)
+{
+    const int count = AskStudies(patient, QStringLiteral("COUNT(*)"));
+    return count == 1 ? Text(text::OneStudy) : Text(text::SeveralStudies).arg(count);
 }
 
 // Tells the user what is deleted with the row: which study, which part of it and how many images.
@@ -114,10 +126,12 @@ QStringList DescribeRow(RowLevel level, const TImageKeys& keys)
     QStringList parts;
     if (keys.birthDate && keys.birthDate->isValid())
         parts << QStringLiteral("%1: %2").arg(Text(text::DateOfBirth), DateToDisplayText(*keys.birthDate));
-    if (level != RowLevel::Patient && !images.empty()) {
+    if (level == RowLevel::Patient) {
+        parts << DescribeStudies(keys);
+    } else if (!images.empty()) {
         const TImageRecord& image = images.front().record;
         parts << DescribeStudy(image.studyDescription, image.studyDate, TimeOfDicomText(image.studyTime));
-    } else if (level != RowLevel::Patient) {
+    } else {
         const TDBStudy study = FindStudy(keys);
         parts << DescribeStudy(study.studyDescription, study.studyDate, study.studyTime);
     }
