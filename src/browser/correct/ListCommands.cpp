@@ -180,14 +180,14 @@ void TListCommands::ShowStudiesOfPatient()
     if (!id.isEmpty())
         Q_EMIT PatientWanted({}, {}, id);
     else
-        WantPatientWithoutID(keys.GetPatientName());
+        WantPatientWithoutID(FindPatient(keys));
 }
 
-// Searches a patient without an ID: only the name tells him from others who have none.
-void TListCommands::WantPatientWithoutID(const QString& patientName)
+// Only name and date of birth tell a patient without an ID from others who have none.
+void TListCommands::WantPatientWithoutID(const TDBPatient& patient)
 {
-    const PersonNameParts name = PersonNameParts::Of(patientName);
-    Q_EMIT PatientWanted(name.family, name.given, kWithoutValue);
+    const PersonNameParts name = PersonNameParts::Of(patient.patientName);
+    Q_EMIT PatientWanted(name.family, name.given, kWithoutValue, patient.birthDate);
 }
 
 void TListCommands::NewPatient()
@@ -232,7 +232,7 @@ void TListCommands::MoveStudy()
     const TDBPatient& target = form.GetTarget();
     m_list.FollowCorrection(target.GetIdentity());
     if (target.patientID.isEmpty())
-        WantPatientWithoutID(target.patientName);
+        WantPatientWithoutID(target);
     else
         Q_EMIT PatientWanted(PersonNameParts::Of(target.patientName).family, {}, target.patientID);
 }

@@ -8,6 +8,7 @@
 #include <QTimer>
 
 class IViewerWindow;
+class TDBPatient;
 class TDataSelector;
 class TPicList;
 
@@ -30,7 +31,8 @@ public:
 Q_SIGNALS:
     void Changed(); // rows are no longer as they were found
     void PatientCorrected(const QString& lastName, const QString& firstName, const QString& patientID);
-    void PatientWanted(const QString& lastName, const QString& firstName, const QString& patientID);
+    void PatientWanted(const QString& lastName, const QString& firstName, const QString& patientID,
+        QDate birthDate = {}); // of one who has no ID
 
 private:
     enum class Needs
@@ -57,7 +59,7 @@ private:
 
     void SetState(int state);
     void ShowStudiesOfPatient();
-    void WantPatientWithoutID(const QString& patientName);
+    void WantPatientWithoutID(const TDBPatient& patient);
     void EditPatient();
     void EditStudy();
     void AddStudy();

@@ -136,9 +136,9 @@ void TDatabasePage::FollowCommands()
             });
         });
     connect(m_commands, &TListCommands::PatientWanted, this,
-        [this](const QString& lastName, const QString& firstName, const QString& id) {
+        [this](const QString& lastName, const QString& firstName, const QString& id, QDate birthDate) {
             Guarded([&] {
-                GetFields().SetPatient(lastName, firstName, id);
+                GetFields().SetPatient(lastName, firstName, id, birthDate);
                 Search();
             });
         });

@@ -347,13 +347,20 @@ void TSearchFields::Clear()
     ForgetFault();
 }
 
-void TSearchFields::SetPatient(const QString& lastName, const QString& firstName, const QString& patientID)
+void TSearchFields::SetPatient(
+    const QString& lastName, const QString& firstName, const QString& patientID, QDate birthDate)
 {
     Clear();
     const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
     texts.lastName->setText(lastName);
     texts.firstName->setText(firstName);
     texts.patientID->setText(patientID);
+    if (GetSet() == FieldSet::Simple)
+        m_simpleBirthDate->SetDate(birthDate);
+    else if (birthDate.isValid()) {
+        m_birthDates.choice->setCurrentIndex(-1);
+        m_birthDates.Set({birthDate, birthDate});
+    }
 }
 
 void TSearchFields::FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID)

@@ -34,7 +34,8 @@ public:
     std::optional<TFindSearchOptions> Read();
     void Clear();
     // Searches for this patient: all other fields are cleared.
-    void SetPatient(const QString& lastName, const QString& firstName, const QString& patientID);
+    void SetPatient(
+        const QString& lastName, const QString& firstName, const QString& patientID, QDate birthDate);
     // Called when a patient who was found has got another name or ID. What was typed and no longer fits him
     // is replaced.
     void FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID);
