@@ -385,6 +385,7 @@ inline constexpr Number OtherPatientsInList{54631};
 inline constexpr Number DeletedElsewhere{54731};
 inline constexpr Number OneStudy{54711};
 inline constexpr Number SeveralStudies{54712};
+inline constexpr Number LaterSeriesHint{54713};
 inline constexpr Number ArchiveOutOfSight{54790};
 inline constexpr Number IDOfAnother{54792};
 }

@@ -54,6 +54,9 @@ TStudyMergeForm::TStudyMergeForm(
     layout->addWidget(caption);
     layout->addWidget(m_name);
     layout->addWidget(m_patients, 1);
+    auto* hint = new QLabel(Text(text::LaterSeriesHint));
+    hint->setWordWrap(true);
+    layout->addWidget(hint);
     SetContent(content);
     ResizeToTexts(*this, {720, 520});
     Search();
