@@ -1,5 +1,23 @@
 // Whose a study is that was corrected, and what else images don't know that still come of it: the stored ones
 // tell, whichever way that was done, and the database tells it of those on discs.
+//
+// What comes of a corrected study                                    goes to
+// -----------------------------------------------------------------  ----------------------------------------
+// The patient's name, ID or date of birth was corrected, and it names him as he was called before:
+//   it has the date and time of the study                            him, as he is called now
+//   it has others: this is another examination                       whom it names, also in a known series
+//   it has none, and its series is new                               whom it names
+// The study was moved to another patient, and it names the former one:
+//   its series is there, and has no other date and time              whom the study has now
+//   it was made before the study was moved                           whom the study has now
+//   it has the date and time of the study, and both are one person*  whom the study has now
+//   else                                                             whom it names, until this is moved, too
+// It was corrected elsewhere, and the study is stored under the former patient:
+//   he has no other examination in the study                         whom it names, with the whole study
+//   he has                                                           whom it names; the other one stays his
+//
+// * The former one has no ID. Or both have the same ID and date of birth; without dates, the name is only
+//   misspelt. Or both have the same name and date of birth; without dates, one of them has no ID.
 #pragma once
 
 #include "database/correct/HeaderCorrection.h"
