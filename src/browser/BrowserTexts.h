@@ -120,7 +120,7 @@ inline constexpr Number DeleteStudies{11130};
 inline constexpr Number AddToDiscTitle{11500};
 inline constexpr Number WhichImagesForDisc{11501};
 inline constexpr Number TheActiveImage{11502};
-inline constexpr Number AllImagesOfPatient{11503};
+inline constexpr Number AllOpenImages{11503};
 inline constexpr Number TheSelectedImages{11504};
 inline constexpr Number MergeStudies{11600};
 inline constexpr Number PrePurchaseExamination{11608};

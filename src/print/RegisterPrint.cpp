@@ -1,5 +1,6 @@
 #include "print/RegisterPrint.h"
 
+#include "data/container/MeantImages.h"
 #include "foundation/services/PluginServices.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/gui/PatientViews.h"
@@ -24,8 +25,8 @@ void RegisterPrint()
         .keys = "Ctrl+P",
         .needs = CommandNeeds::Image,
         .run = [](const CommandContext& context) {
-            const PatientViews chosen =
-                KeepViewsOfPatient(GetGUIManager()->CollectViewItems(), *context.view->GetDataItem());
+            const PatientViews chosen = KeepViewsOfPatient(
+                GetViewsOf(FindMeantImages(ImageScope::Selected)), *context.view->GetDataItem());
             if (ConfirmWithoutOthers(chosen))
                 PrintViews(chosen.views, context.window.GetWidget());
         }}});

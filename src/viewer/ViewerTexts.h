@@ -189,4 +189,5 @@ inline constexpr Number StitchingStillRuns{54102};
 inline constexpr Number ImagesNotStoredHere{54600};
 inline constexpr Number SomeImagesWouldBeLost{54601};
 inline constexpr Number MoreImagesForPlanes{54730};
+inline constexpr Number SelectAllOfSeries{54610};
 }

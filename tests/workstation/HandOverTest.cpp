@@ -7,8 +7,10 @@
 #include "browser/examination/AKU.h"
 #include "browser/examination/Diagnosis.h"
 #include "browser/examination/WordProcessor.h"
+#include "browser/export/CollectedFiles.h"
 #include "browser/queue/SendConfirmDialog.h"
 #include "data/container/DataContainer.h"
+#include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/Documents.h"
@@ -23,6 +25,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
+#include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/FullPath.h"
@@ -31,6 +34,7 @@
 #include "platform/ProgramLock.h"
 #include "print/film/DicomPrinters.h"
 #include "print/preview/FilmPreview.h"
+#include "routing/queue/JobFile.h"
 #include "routing/queue/JobQueue.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
@@ -39,9 +43,12 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QDockWidget>
+#include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QProcess>
 #include <QPushButton>
+#include <QRadioButton>
 #include <QRegularExpression>
 #include <QTest>
 #include <QTimer>
@@ -69,8 +76,9 @@ protected:
         qputenv("PATH", m_path);
     }
 
-    // An image that is twice as wide as high. Answers where it is.
-    QString Store(const QString& patient, const QString& study, int number) const
+    // An image that is twice as wide as high.
+    QString MakeImage(
+        const QString& patient, const QString& study, int number, const QString& modality = "MR") const
     {
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
@@ -81,12 +89,19 @@ protected:
         data.SetString(tag::SeriesInstanceUID, study + ".1");
         data.SetString(tag::SOPInstanceUID, study + QStringLiteral(".1.%1").arg(number));
         data.SetInt(tag::InstanceNumber, number);
+        data.SetString(tag::Modality, modality);
         data.SetInt(tag::Rows, 32);
         TElement& pixels = *data.Find(tag::PixelData);
         pixels.SetRawData(pixels.GetRawData().left(4096));
-        image.SaveToFile(m_folder.filePath("image.dcm"));
+        const QString file = m_folder.filePath(QStringLiteral("SCAN%1.dcm").arg(number));
+        image.SaveToFile(file);
+        return file;
+    }
+    // Answers where it is.
+    QString Store(const QString& patient, const QString& study, int number) const
+    {
         const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
-        store->Store(m_folder.filePath("image.dcm"));
+        store->Store(MakeImage(patient, study, number));
         return store->GetResult().storagePath;
     }
     // Stores such images and shows them.
@@ -285,6 +300,105 @@ TEST_F(HandOver, TheListOfPhysiciansStaysOpenWhenTheWindowOfThePatientIsClosed)
         QFile list(GetApplication()->GetConfigDir() + "PhysiciansList.txt");
         return list.open(QFile::ReadOnly) && list.readAll() == "Foster^Ann\n";
     }));
+}
+
+// X-rays of one series, of which each takes a place of its own: the window has two.
+TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
+{
+    TServerEntryDB station{
+        .description = "Archive", .aeTitle = "ARCHIVE", .hostname = "127.0.0.1", .groupID = "Servers"};
+    SaveStation(station);
+    ScanConfig().HeaderModifierField = 0; // nobody is asked
+    Write(m_folder.filePath("xdg-email-hook.sh"),
+        "#!/bin/sh\necho \"$1\" > " + m_folder.filePath("new").toUtf8() + "; mv "
+            + m_folder.filePath("new").toUtf8() + ' ' + m_folder.filePath("mail").toUtf8());
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    window.GetSeriesGrid().SetLayout(2, 1);
+    for (std::size_t i = 1; i <= 5; ++i) {
+        const QString file = MakeImage("Doe^Star", "1.5", int(i), "CR");
+        GetDataContainer2().GetDataLoader().Load({.fileName = file,
+            .action = TLoadAction::CreateForFiles({file}),
+            .options = {DataItemOption::Scanned, DataItemOption::NoHangingProtocol}});
+        ASSERT_TRUE(WaitFor([&] { return GetDataContainer2().GetUnsavedInstances().size() == i; }));
+    }
+    std::vector<std::shared_ptr<IViewItem>> views;
+    ASSERT_TRUE(WaitFor([&] { return (views = GetGUIManager()->CollectViewItems(false)).size() == 2; }));
+    for (const auto& view : views)
+        view->SetSelected(true);
+
+    const auto sent = [] {
+        qsizetype count = 0;
+        for (const TSendJob& job : LoadJobs(GetApplication()->GetDatabaseFile())) {
+            count += QDir(JobFilePath(job)).entryList(QDir::Files).size();
+            DeleteJob(job);
+        }
+        return count;
+    };
+    const QString folder = m_folder.filePath("exported");
+    qsizetype printed = 0;
+    const struct
+    {
+        const char* command;
+        const char* choice; // its text, with the count
+        int count;
+        std::function<qsizetype()> taken;
+    } cases[] = {
+        {"actSendFilteredImagesDirectly", "All of the series on the screen (5)", 5, sent},
+        {"actSendFilteredImagesDirectly", "Selected images (2)", 2, sent},
+        {"actExportSelected", "Series (5)", 5, [&] { return QDir(folder).entryList(QDir::Files).size(); }},
+        {"actAddImageToPatientCD", "All open images (5)", 5,
+            [] {
+                return qsizetype(
+                    ShowPatientMediumForm(nullptr).findChild<TCollectedFiles*>()->GetImages().size());
+            }},
+        {"actDicomPrint", nullptr, 2, [&] { return printed; }},
+        {"actShowEmailForm", "All selected images (2)", 2,
+            [&] {
+                const QUrlQuery mail(QUrl(QString::fromUtf8(Read(m_folder.filePath("mail"))).trimmed()));
+                return mail.allQueryItemValues("attach").size();
+            }},
+    };
+    const TMessageAnswers answers;
+    for (const auto& c : cases) {
+        QTimer::singleShot(0, [&] {
+            QWidget* const dialog = QApplication::activeModalWidget();
+            ASSERT_TRUE(dialog) << c.command;
+            if (const auto* film = dialog->findChild<TFilmPreview*>()) {
+                printed = std::ranges::count_if(film->GetFields(), [](const auto& view) { return !!view; });
+                dialog->close();
+                return;
+            }
+            for (auto* name : dialog->findChildren<QLineEdit*>())
+                name->setText(folder + "/image.jpg");
+            QStringList choices;
+            for (auto* choice : dialog->findChildren<QRadioButton*>()) {
+                choices << choice->text();
+                if (choice->text() == c.choice)
+                    choice->click();
+            }
+            EXPECT_TRUE(choices.contains(c.choice)) << choices.join('\n').toStdString();
+            for (auto* button : dialog->findChildren<QPushButton*>())
+                if (button->isDefault())
+                    return button->click();
+            FAIL() << c.command;
+        });
+        GetGUIManager()->SetActiveViewPort(views[0]->GetViewPort()); // which a preview was meanwhile
+        GetPluginManager()->FindCommand(c.command)->run({window, views[0]->GetOwner(), views[0]});
+        EXPECT_TRUE(WaitFor([&] { return c.taken() == c.count; }))
+            << c.command << ": " << answers.Texts().join('\n').toStdString();
+    }
+
+    window.FindAction("{C0B42580-66CA-4C44-B956-8B6E88BD9407}")->trigger();
+    QTimer::singleShot(0, [] {
+        if (auto* question = qobject_cast<TSendConfirmDialog*>(QApplication::activeModalWidget()))
+            question->accept();
+    });
+    const QDockWidget* const panel = window.FindPanel("{FB87B30E-AAA3-4885-A3DC-064EFE5BDB22}");
+    for (auto* button : panel->findChildren<QPushButton*>())
+        if (button->text() == "Send and store all scans")
+            button->click();
+    EXPECT_EQ(sent(), 5);
+    EXPECT_TRUE(WaitFor([] { return !GetDataContainer2().HasUnsavedInstances(); }));
 }
 
 // Animals often have no ID, and not every device sends a date of birth.

@@ -8,7 +8,6 @@
 #include "browser/correct/PatientCommands.h"
 #include "browser/queue/SendViews.h"
 #include "data/container/DataContainer.h"
-#include "data/container/SeriesConnection.h"
 #include "export/AgreedPatients.h"
 #include "filters/CommandButton.h"
 #include "filters/macros/FilterMakroFilter.h"
@@ -44,10 +43,10 @@ bool IsScan(const IDataItem& item)
     return !item.GetLoaded() && item.GetOptions().testFlag(DataItemOption::Scanned);
 }
 
-std::vector<std::shared_ptr<TInstance>> GetUnsavedScans()
+std::vector<MeantImage> GetUnsavedScans()
 {
-    auto images = GetDataContainer2().GetUnsavedInstances();
-    std::erase_if(images, [](const auto& image) { return !IsScan(*image->GetDataItem()); });
+    auto images = FindMeantImages(ImageScope::Unsaved);
+    std::erase_if(images, [](const MeantImage& image) { return !IsScan(*image.item); });
     return images;
 }
 
@@ -265,19 +264,17 @@ void TScanForm::DeleteImage()
 
 void TScanForm::SendAndStore()
 {
+    const std::vector<MeantImage> scans = GetUnsavedScans();
     std::vector<std::shared_ptr<IDataItem>> items;
-    std::vector<std::shared_ptr<IViewItem>> views;
     std::vector<ImagedPatient> imaged;
-    for (const auto& image : GetUnsavedScans()) {
-        items.push_back(image->GetDataItem());
-        imaged.push_back(PatientOf(*image->GetDataItem()));
-        if (const auto view = FindView(*image))
-            views.push_back(view);
+    for (const MeantImage& scan : scans) {
+        items.push_back(scan.item);
+        imaged.push_back(PatientOf(*scan.item));
     }
     const std::vector<ImagedPatient> patients = JoinPatients(imaged);
     if (patients.size() > 1 && !AskOkCancel(Text(text::ScansOfSeveral).arg(NamePatients(patients))))
         return;
-    if (!views.empty() && !SendItems(views, window()))
+    if (!SendItems(scans, window()))
         return; // the user has changed his mind
     RequireService<TStudyCloser>("TStudyCloser")->Store(items);
 }

@@ -4,6 +4,7 @@
 #include "browser/discs/CreatePatientMediumForm.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/container/MeantImages.h"
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/identity/ImagedPatient.h"
@@ -37,34 +38,38 @@ bool IsMissing(const TLoadAction& loading, const std::vector<OpenedStudy>& studi
     });
 }
 
-Items CollectAll(int patientKey, const std::vector<OpenedStudy>& studies)
+// What was computed from a series has no file.
+Items Collect(ImageScope scope)
 {
     Items items;
+    for (const MeantImage& image : FindMeantImages(scope))
+        if (!Supports<IMadePicture>(image.item))
+            items.push_back(image.item);
+    return items;
+}
+
+Items KeepOf(int patientKey, Items items)
+{
+    std::erase_if(items, [=](const auto& item) { return GetPatientKey(*item) != patientKey; });
+    return items;
+}
+
+Items CollectAll(int patientKey, const std::vector<OpenedStudy>& studies)
+{
     const auto loading = GetLoadActions().GetAll();
     if (std::ranges::any_of(loading, [&](const auto& action) { return IsMissing(*action, studies); })
         && !AskOkCancel(Text(text::DiscBeforeAllIsLoaded)))
-        return items;
-    for (const auto& image : GetDataContainer2().SelectInstances(
-             [=](const TInstance& instance) { return instance.GetKeys().patient == patientKey; }))
-        items.push_back(image->GetDataItem());
-    return items;
-}
-
-Items CollectSelected()
-{
-    Items items;
-    for (const auto& view : GetGUIManager()->CollectViewItems(true))
-        items.push_back(view->GetDataItem());
-    return items;
+        return {};
+    return KeepOf(patientKey, Collect(ImageScope::Open));
 }
 
 }
 
-TPatientCDConfirmForm::TPatientCDConfirmForm(QWidget* parent)
+TPatientCDConfirmForm::TPatientCDConfirmForm(std::size_t selected, std::size_t open, QWidget* parent)
     : QDialog(parent)
     , m_focused(new QRadioButton(Text(text::TheActiveImage)))
-    , m_selected(new QRadioButton(Text(text::TheSelectedImages)))
-    , m_all(new QRadioButton(Text(text::AllImagesOfPatient)))
+    , m_selected(new QRadioButton(TextWithCount(text::TheSelectedImages, selected)))
+    , m_all(new QRadioButton(TextWithCount(text::AllOpenImages, open)))
 {
     constexpr int kMargin = 16;
     setWindowTitle(Text(text::AddToDiscTitle));
@@ -100,18 +105,21 @@ void AddToPatientDisc(const CommandContext& context)
         ShowPatientMediumForm(window);
         return;
     }
-    TPatientCDConfirmForm choice(window);
+    const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
+    const int patientKey = GetPatientKey(*active);
+    const Items selected = Collect(ImageScope::Selected); // another image may be active after the question
+    TPatientCDConfirmForm choice(
+        KeepOf(patientKey, selected).size(), KeepOf(patientKey, Collect(ImageScope::Open)).size(), window);
     if (choice.exec() != QDialog::Accepted)
         return;
-    const std::shared_ptr<IDataItem> active = RequireOpen(*context.view);
+    RequireOpen(*context.view);
     Items items{active};
     std::vector<OpenedStudy> studies;
     if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All) {
         studies = GetOpenedStudies(PatientOf(*active));
-        items = CollectAll(GetPatientKey(*active), studies);
+        items = CollectAll(patientKey, studies);
     } else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
-        items = CollectSelected();
-    std::erase_if(items, [](const auto& item) { return Supports<IMadePicture>(item); });
+        items = selected;
     std::vector<ImagedPatient> known;
     const auto patientOf = [&](const IDataItem& item) { return known[JoinStudy(known, PatientOf(item))]; };
     for (const auto& item : items)

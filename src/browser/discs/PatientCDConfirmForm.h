@@ -17,7 +17,8 @@ public:
         Selected
     };
 
-    explicit TPatientCDConfirmForm(QWidget* parent);
+    // With how many images of the patient are selected, and open.
+    TPatientCDConfirmForm(std::size_t selected, std::size_t open, QWidget* parent);
 
     CopyMode GetCopyMode() const;
 

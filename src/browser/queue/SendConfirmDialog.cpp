@@ -100,13 +100,12 @@ QLayout* TSendConfirmDialog::MakeFields()
 
     auto* images = new QWidget;
     m_sendSelected = new QRadioButton(Text(text::SelectedImages), images);
-    // Series that aren't on the screen have no views to send.
-    auto* sendAll = new QRadioButton(Text(text::AllOfSeries), images);
-    sendAll->setChecked(true);
+    m_sendAll = new QRadioButton(Text(text::AllOfSeries), images);
+    m_sendAll->setChecked(true);
     auto* row = new QHBoxLayout(images);
     row->setContentsMargins({});
     row->addWidget(m_sendSelected);
-    row->addWidget(sendAll);
+    row->addWidget(m_sendAll);
     row->addStretch();
 
     auto* fields = new QFormLayout;
@@ -201,6 +200,12 @@ void TSendConfirmDialog::ShowStation()
     m_anonymization->setCurrentIndex(station->anonymization);
     m_anonymization->setEnabled(station->anonymizeChoosable);
     m_anonymizationLabel->setEnabled(station->anonymizeChoosable);
+}
+
+void TSendConfirmDialog::ShowCounts(std::size_t selected, std::size_t all)
+{
+    m_sendSelected->setText(TextWithCount(text::SelectedImages, selected));
+    m_sendAll->setText(TextWithCount(text::AllOfSeries, all));
 }
 
 bool TSendConfirmDialog::Execute()

@@ -30,6 +30,8 @@ class TSendConfirmDialog : public QDialog
 public:
     TSendConfirmDialog(SendQuestion question, bool hasQueue, QWidget* parent);
 
+    void ShowCounts(std::size_t selected, std::size_t all); // of chosen views
+
     // False when the user cancels. Either way the group and the station are proposed the next time.
     bool Execute();
 
@@ -62,5 +64,6 @@ private:
     QLabel* m_anonymizationLabel;
     QComboBox* m_anonymization;
     QRadioButton* m_sendSelected;
+    QRadioButton* m_sendAll;
     QPushButton* m_send;
 };

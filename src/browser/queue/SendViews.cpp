@@ -30,6 +30,20 @@ void WarnWithoutService()
     ShowMessage(Text(text::DicomServiceNotRunning));
 }
 
+struct ChosenImages
+{
+    PatientViews images;
+    bool isPartial = false; // others are still being loaded
+};
+
+ChosenImages Find(ImageScope scope, IDataItem& active)
+{
+    PatientViews images = KeepViewsOfPatient(GetViewsOf(FindMeantImages(scope)), active);
+    const bool mayBePartial = scope != ImageScope::Selected || images.views.size() > 1;
+    const bool isPartial = mayBePartial && IsAnyBeingLoaded(images.views);
+    return {std::move(images), isPartial};
+}
+
 // The answer is false when the user cancels.
 bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 {
@@ -65,28 +79,28 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 
 }
 
-// Another patient's images may become the active ones while the user chooses.
+// Other images may come to the screen while the user chooses a station: he means those of before.
 void SendViewerImages(const IViewItem& active, QWidget* parent)
 {
+    const ChosenImages selected = Find(ImageScope::Selected, *active.GetDataItem());
+    const ChosenImages all = Find(ImageScope::ShownSeries, *active.GetDataItem());
     WarnWithoutService();
     TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
+    choice.ShowCounts(selected.images.views.size(), all.images.views.size());
     if (!choice.Execute())
         return;
-    const std::shared_ptr<IDataItem> image = RequireOpen(active);
-    const PatientViews chosen =
-        KeepViewsOfPatient(GetGUIManager()->CollectViewItems(choice.SendSelectedOnly()), *image);
-    if (!ConfirmWithoutOthers(chosen))
-        return;
-    const Views& views = chosen.views;
-    if (views.size() < 2 || !IsAnyBeingLoaded(views) || AskOkCancel(Text(text::OthersBeingLoaded)))
-        Send(views, choice, parent);
+    const auto& [images, isPartial] = choice.SendSelectedOnly() ? selected : all;
+    RequireOpen(images.views);
+    if (ConfirmWithoutOthers(images) && (!isPartial || AskOkCancel(Text(text::OthersBeingLoaded))))
+        Send(images.views, choice, parent);
 }
 
-bool SendItems(const Views& views, QWidget* parent)
+// Views are made after the choice: the next scan may have taken the place of one on the screen by then.
+bool SendItems(const std::vector<MeantImage>& images, QWidget* parent)
 {
-    if (views.empty())
+    if (images.empty())
         return false;
     WarnWithoutService();
     TSendConfirmDialog choice(SendQuestion::Views, true, parent);
-    return choice.Execute() && Send(views, choice, parent);
+    return choice.Execute() && Send(GetViewsOf(images), choice, parent);
 }

@@ -1,5 +1,6 @@
 #include "export/letter/LetterCommands.h"
 
+#include "data/container/MeantImages.h"
 #include "export/ExportProgress.h"
 #include "export/ExportRun.h"
 #include "export/ExportTexts.h"
@@ -57,11 +58,11 @@ BitmapExportOptions GetOptions(const IViewItem& view)
     return options;
 }
 
-void AddImages(TLetter& letter, QWidget* parent)
+void AddImages(TLetter& letter, IDataItem& active, QWidget* parent)
 {
     constexpr int kMostPictures = 50;
     constexpr int kQuality = 95;
-    PatientViews chosen = CollectPatientViews();
+    PatientViews chosen = KeepViewsOfPatient(GetViewsOf(FindMeantImages(ImageScope::Selected)), active);
     std::erase_if(chosen.views, [](const auto& view) { return !view->GetImageItem(); });
     if (chosen.views.empty() || !ConfirmWithoutOthers(chosen) || !ConfirmFirst(chosen, kMostPictures))
         return;
@@ -140,6 +141,8 @@ std::vector<Command> LetterCommands()
         .caption = text::UseImagesInReport,
         .icon = "insert-image",
         .needs = CommandNeeds::Image,
-        .run = [=](const CommandContext& context) { AddImages(*letter, context.window.GetWidget()); }});
+        .run = [=](const CommandContext& context) {
+            AddImages(*letter, *context.view->GetDataItem(), context.window.GetWidget());
+        }});
     return commands;
 }

@@ -1,5 +1,6 @@
 #include "export/mail/EMailForm.h"
 
+#include "data/container/MeantImages.h"
 #include "export/ExportProgress.h"
 #include "export/ExportTexts.h"
 #include "export/mail/MailProgram.h"
@@ -48,7 +49,8 @@ QString SubjectOf(const IViewItem& view)
 TEMailForm::TEMailForm(const std::shared_ptr<IViewItem>& active, QWidget* parent)
     : QDialog(parent)
     , m_active(active)
-    , m_selected(CollectPatientViews())
+    , m_selected(
+          KeepViewsOfPatient(GetViewsOf(FindMeantImages(ImageScope::Selected)), *active->GetDataItem()))
     , m_text(new QPlainTextEdit)
 {
     std::erase_if(m_selected.views, [](const auto& view) { return !view->GetImageItem(); });
@@ -83,11 +85,10 @@ QWidget* TEMailForm::MakeScope()
 {
     auto* box = new QGroupBox(Text(text::Images));
     auto* layout = new QVBoxLayout(box);
-    const qsizetype count = qsizetype(m_selected.views.size());
+    const std::size_t count = m_selected.views.size();
     m_onlyActive = AddChoice(*layout, Text(text::ActiveImageOnly), Text(text::ActiveImageOnlyHint));
     auto* selected =
-        AddChoice(*layout, QStringLiteral("%1 (%2)").arg(Text(text::AllSelectedImages)).arg(count),
-            Text(text::SelectedImagesHint));
+        AddChoice(*layout, TextWithCount(text::AllSelectedImages, count), Text(text::SelectedImagesHint));
     selected->setEnabled(count > 1);
     (count > 1 ? selected : m_onlyActive)->setChecked(true);
     return box;

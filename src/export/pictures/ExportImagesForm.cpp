@@ -1,5 +1,6 @@
 #include "export/pictures/ExportImagesForm.h"
 
+#include "data/container/MeantImages.h"
 #include "export/ExportNames.h"
 #include "export/ExportProgress.h"
 #include "export/ExportTexts.h"
@@ -107,12 +108,12 @@ TExportImagesForm::TExportImagesForm(const std::shared_ptr<IViewItem>& active, Q
     , m_preview(new PicturePreview)
 {
     m_views[Active] = {TViewItemCloner::CloneViewItem(active)};
-    if (ISeriesArea* area = active->GetOwner())
-        m_views[Series] = CopyViews(OnlyImages(area->GetViews()), GetActive().GetRenderSize());
-    m_views[Selected] =
-        CopyViews(OnlyImages(GetGUIManager()->CollectViewItems()), GetActive().GetRenderSize());
-    for (const Scope scope : {Series, Selected})
+    for (const auto& [scope, meant] :
+        {std::pair(Series, ImageScope::ActiveSeries), std::pair(Selected, ImageScope::Selected)}) {
+        m_views[scope] =
+            CopyViews(OnlyImages(GetViewsOf(FindMeantImages(meant))), GetActive().GetRenderSize());
         m_isPartial[scope] = IsAnyBeingLoaded(m_views[scope]);
+    }
 
     setWindowTitle(Text(text::ExportPicturesOrFilm));
     m_preview->setTextFormat(Qt::PlainText);
@@ -170,7 +171,7 @@ QWidget* TExportImagesForm::MakeScopes()
     m_scope = new QButtonGroup(this);
     for (const auto& [scope, name] : {std::pair(Active, text::ActiveImage),
              std::pair(Series, text::SeriesOption), std::pair(Selected, text::Selection)}) {
-        auto* choice = new QRadioButton(Text(name));
+        auto* choice = new QRadioButton(TextWithCount(name, m_views[scope].size()));
         choice->setEnabled(!m_views[scope].empty());
         m_scope->addButton(choice, scope);
         layout->addWidget(choice);

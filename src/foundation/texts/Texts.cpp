@@ -13,6 +13,11 @@ QString Text(text::Number number)
     return translation ? translation->Translate(number) : u'#' + QString::number(number);
 }
 
+QString TextWithCount(text::Number number, std::size_t count)
+{
+    return QStringLiteral("%1 (%2)").arg(Text(number)).arg(count);
+}
+
 QString Translated(const QString& text)
 {
     const auto translation = FindService<ITranslation>();

@@ -6,6 +6,8 @@
 
 // The text in the user's language: Text(text::Search). Empty for None.
 QString Text(text::Number number);
+// The same with how many it means: "Selected images (3)".
+QString TextWithCount(text::Number number, std::size_t count);
 
 // Translates a text from a file, where a number stands as "#1034".
 QString Translated(const QString& text);

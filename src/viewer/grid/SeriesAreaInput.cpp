@@ -56,10 +56,10 @@ void TSeriesArea::MouseDown(IViewPort& sender, const MouseInput& input)
     const bool toggles = input.modifiers.testFlag(Qt::ControlModifier);
     if (extends && toggles)
         return;
-    if (!toggles)
+    if (extends) {
         DeselectAll();
-    if (extends)
         return SelectRange(m_selectionAnchor, clicked);
+    }
     m_selectionAnchor = clicked;
     if (toggles) {
         view->SetSelected(!view->GetSelected());
@@ -192,13 +192,17 @@ void TSeriesArea::KeyDown(IViewPort& sender, QKeyEvent& event)
     event.accept();
 }
 
-// At the left and right edge of a tile a click turns the page, unless a tool has used it.
+// A click ends the selection, and turns the page at the left and right edge of a tile, unless a tool has used
+// it: whoever measures in one image keeps those that he has selected.
 void TSeriesArea::Click(IViewPort& sender, const MouseInput& input)
 {
     constexpr int kEdge = 30;
     const auto tools = FindService<TFilterAdapter>();
-    if (input.button != Qt::LeftButton || input.modifiers != Qt::NoModifier || m_layout.GetColumns() != 1
+    if (input.button != Qt::LeftButton || input.modifiers != Qt::NoModifier
         || (tools && tools->HasUsedPress()))
+        return;
+    DeselectAll();
+    if (m_layout.GetColumns() != 1)
         return;
     if (input.position.x() < kEdge)
         MoveTogether([&] { StepActive(-1); });

@@ -165,7 +165,7 @@ std::vector<Command> SeriesCommands()
         {.guid = "{E0341FB0-7F8D-421C-B279-15022F8CAA34}",
             .name = "actSelectSAAll",
             .category = "GUI",
-            .caption = text::SelectAll,
+            .caption = text::SelectAllOfSeries,
             .icon = "edit-select-all",
             .keys = "Ctrl+A",
             .needs = CommandNeeds::Series,

@@ -1,5 +1,6 @@
 #include "data/buffers/BufferAllocator.h"
 #include "data/container/SeriesConnection.h"
+#include "filters/interaction/FilterAdapter.h"
 #include "foundation/dicom/Dataset.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/PluginServices.h"
@@ -75,6 +76,7 @@ protected:
         services.Register<IViewFactory>(std::make_shared<TDicomViewFactory>());
         services.Register<IGUIManager>(gui);
         services.Register<IViewerWindows>(windows);
+        services.Register(std::make_shared<TFilterAdapter>());
         services.InitializeAll();
         window = &windows->CreateViewerWindow();
         window->GetWidget()->resize(1000, 800);
@@ -407,6 +409,8 @@ TEST_F(Grid, SelectsByMouse)
         int viewPort;
         Qt::KeyboardModifiers modifiers;
         std::vector<int> selected;
+        QPointF released = {5, 5};
+        bool isTaken = false; // by a tool
     };
     const Case cases[] = {
         {5, Qt::NoModifier, {}},
@@ -415,13 +419,21 @@ TEST_F(Grid, SelectsByMouse)
         {3, Qt::ControlModifier, {2, 4, 5, 7}},
         {8, Qt::ControlModifier | Qt::ShiftModifier, {2, 4, 5, 7}},
         {4, Qt::ShiftModifier, {3, 4}},
+        {1, Qt::NoModifier, {3, 4}, {90, 90}}, // such as window and level
+        {1, Qt::NoModifier, {3, 4}, {5, 5}, true},
         {0, Qt::NoModifier, {}},
     };
     for (const Case& c : cases) {
+        FindService<TFilterAdapter>()->Bind(
+            c.isTaken ? std::make_shared<IUserEvents>() : nullptr, Qt::LeftButton, Qt::NoModifier);
         QWidget* target = area->GetViewPort(c.viewPort)->GetWidget();
-        QMouseEvent press(QEvent::MouseButtonPress, {5, 5}, target->mapToGlobal(QPointF(5, 5)),
-            Qt::LeftButton, Qt::LeftButton, c.modifiers);
-        QApplication::sendEvent(target, &press);
+        const auto send = [&](QEvent::Type type, QPointF at, Qt::MouseButton button, Qt::MouseButtons held) {
+            QMouseEvent event(type, at, target->mapToGlobal(at), button, held, c.modifiers);
+            QApplication::sendEvent(target, &event);
+        };
+        send(QEvent::MouseButtonPress, {5, 5}, Qt::LeftButton, Qt::LeftButton);
+        send(QEvent::MouseMove, c.released, Qt::NoButton, Qt::LeftButton);
+        send(QEvent::MouseButtonRelease, c.released, Qt::LeftButton, Qt::NoButton);
         std::vector<int> selected;
         for (const auto& view : area->GetViews())
             if (view->GetSelected())

@@ -1,0 +1,30 @@
+// Which images a command means. All that sends, exports, prints, mails or writes discs asks here: not every
+// open image is on the screen, or has a view.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+class IDataItem;
+class IViewItem;
+
+enum class ImageScope
+{
+    Selected,     // in any window, and the active one
+    ActiveSeries, // as it is stored: X-rays are shown as a series each
+    ShownSeries,  // the same of all series on the screen
+    Unsaved,
+    Open
+};
+
+struct MeantImage
+{
+    std::shared_ptr<IDataItem> item;
+    std::shared_ptr<IViewItem> view; // null while no area shows it
+};
+
+std::vector<MeantImage> FindMeantImages(ImageScope scope);
+
+// Makes the views that are missing, or have ended since: they show the images as the user left them. What
+// can't be shown is left out.
+std::vector<std::shared_ptr<IViewItem>> GetViewsOf(const std::vector<MeantImage>& images);
