@@ -28,10 +28,11 @@ class Silence : public IArchiveProgress
 {
 public:
     void JobStarted(const ArchiveJob& job) override { label = job.label; }
-    void ShowStatus(const QString&) override { }
+    void ShowStatus(const QString& text) override { status = text; }
     void ShowProgress(qint64, qint64) override { }
 
     QString label;
+    QString status;
 };
 
 // What the user set: an archive below the folder of the workstation.
@@ -418,6 +419,7 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
     ExpectAllThere(2);
     EXPECT_TRUE(QFileInfo::exists(m_folder.filePath("user/Trash/files/I0000001.001")));
+    EXPECT_TRUE(progress.status.contains(Text(text::ArchivedImagesInTrash)));
 }
 
 TEST_F(Archive, LeavesOutFilesThatHoldAnotherImage)
