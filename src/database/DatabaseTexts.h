@@ -45,4 +45,5 @@ inline constexpr Number StudiesWaitToBeSent{53702};
 inline constexpr Number CorrectHereToo{54671};
 inline constexpr Number FormerPatientOnDisc{54692};
 inline constexpr Number ArchivedImagesInTrash{54770};
+inline constexpr Number ArchivesHaveImages{54771};
 }
