@@ -186,8 +186,6 @@ inline constexpr Number ReportFromTemplate{13652};
 inline constexpr Number ClearListAfterwards{13658};
 inline constexpr Number CompressionChoosable{14008};
 inline constexpr Number Anonymise{14009};
-inline constexpr Number No{14010};
-inline constexpr Number Yes{14011};
 inline constexpr Number AnonymisingChoosable{14012};
 inline constexpr Number OpenDisc{19120};
 inline constexpr Number ExternalProgram{19200};

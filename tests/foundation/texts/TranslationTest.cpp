@@ -1,9 +1,14 @@
 #include "foundation/texts/Translation.h"
+#include "foundation/texts/ButtonTexts.h"
 #include "platform/DataFolder.h"
+#include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
+#include <QCoreApplication>
+#include <QDialogButtonBox>
 #include <QDirIterator>
 #include <QFile>
+#include <QPushButton>
 #include <QRegularExpression>
 
 #include <gtest/gtest.h>
@@ -67,6 +72,19 @@ TEST(Translation, TextsOfAFormerVersionGiveWay)
         WriteLanguageFile(folder, "1257 Remove the side marker\r\n13658 Erst die Liste leeren\r\n")));
     EXPECT_EQ(texts.Translate(1257), "Mark the left side");
     EXPECT_EQ(texts.Translate(13658), "Erst die Liste leeren") << "somebody has written that";
+}
+
+TEST(Translation, IsThatOfTheButtonsOfQuestions)
+{
+    const QTemporaryDir folder;
+    const auto texts = std::make_shared<TTranslation>();
+    ASSERT_TRUE(texts->LoadLanguage(WriteLanguageFile(folder, "2 Abbrechen\r\n14011 Ja\r\n")));
+    const ScopedService<ITranslation> service(texts);
+    TButtonTexts buttons;
+    QCoreApplication::installTranslator(&buttons);
+    const QDialogButtonBox box(QDialogButtonBox::Yes | QDialogButtonBox::Cancel);
+    EXPECT_EQ(box.button(QDialogButtonBox::Yes)->text(), "&Ja");
+    EXPECT_EQ(box.button(QDialogButtonBox::Cancel)->text(), "Abbrechen");
 }
 
 // A number without a text would be read by the user.
