@@ -384,6 +384,12 @@ inline constexpr Number DeletedElsewhere{54731};
 inline constexpr Number OneStudy{54711};
 inline constexpr Number SeveralStudies{54712};
 inline constexpr Number LaterSeriesHint{54713};
+inline constexpr Number ExaminationFileMissing{54777};
+inline constexpr Number ImageNotInDatabase{54778};
+inline constexpr Number ExaminationReportNotStored{54780};
+inline constexpr Number FileNotWritten{54781};
+inline constexpr Number StatementChangesData{54783};
+inline constexpr Number ChooseAnImageFirst{54789};
 inline constexpr Number ArchiveOutOfSight{54790};
 inline constexpr Number IDOfAnother{54792};
 }

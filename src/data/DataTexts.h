@@ -12,4 +12,5 @@ inline constexpr Number OnlyFirstPageShown{54604};
 inline constexpr Number FolderNotOpened{54773};
 inline constexpr Number PackedFolderNotOpened{54774};
 inline constexpr Number DicomDirNotOpened{54775};
+inline constexpr Number FilesNotLoaded{54782};
 }
