@@ -115,16 +115,20 @@ TEST(Translation, HasATextForEveryNamedNumber)
 }
 
 // Of two texts with one number, users would read the wrong one somewhere.
-TEST(Translation, HasEachNumberOnce)
+TEST(Translation, HasEachNumberOnceWithItsWholeText)
 {
+    TTranslation texts;
+    ASSERT_TRUE(texts.LoadLanguage(SourceFile("resources/LANGUAGE.DAT")));
     QFile file(SourceFile("resources/LANGUAGE.DAT"));
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     std::set<QByteArray> numbers;
     for (const QByteArray& line : file.readAll().split('\n')) {
         const QByteArray number = line.left(line.indexOf(' '));
         bool isNumber = false;
-        number.toInt(&isNumber);
+        const int value = number.toInt(&isNumber);
         EXPECT_TRUE(!isNumber || numbers.insert(number).second) << number.toStdString();
+        EXPECT_TRUE(!isNumber || line.trimmed().endsWith(texts.Translate(value).right(9).toLatin1()))
+            << number.toStdString() << " is too long, and cut off";
     }
     EXPECT_FALSE(numbers.empty());
 }
