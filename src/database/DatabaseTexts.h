@@ -44,4 +44,6 @@ inline constexpr Number DatabaseWasMissing{53700};
 inline constexpr Number StudiesWaitToBeSent{53702};
 inline constexpr Number CorrectHereToo{54671};
 inline constexpr Number FormerPatientOnDisc{54692};
+inline constexpr Number ArchivedImagesInTrash{54770};
+inline constexpr Number ArchivesHaveImages{54771};
 }

@@ -216,5 +216,11 @@ inline constexpr Number SharpPixels{54001};
 inline constexpr Number SmoothPixels{54002};
 inline constexpr Number SmoothestPixels{54003};
 inline constexpr Number ValuesInLines{54004};
+inline constexpr Number GroupOfUser{54779};
+inline constexpr Number UsersMustLogIn{54784};
+inline constexpr Number RepeatPassword{54785};
+inline constexpr Number AdministratorGroup{54786};
+inline constexpr Number UserGroupName{54787};
+inline constexpr Number UserNameTaken{54788};
 inline constexpr Number NothingIsArchived{54791};
 }

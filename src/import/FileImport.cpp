@@ -2,6 +2,7 @@
 
 #include "data/codecs/TiffReader.h"
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "data/container/StudyLoader.h"
 #include "data/items/UnsavedScans.h"
@@ -144,7 +145,9 @@ void TFileImport::Run::Convert(const std::stop_token& stop)
         if (stop.stop_requested())
             return;
         progress->SetPercent(static_cast<int>(100 * files.size() / request.files.size()));
-        if (!CanBeConverted(source)) {
+        if (const QString advice = HowToOpen(source); !advice.isEmpty()) {
+            AddFailure(source, advice);
+        } else if (!CanBeConverted(source)) {
             files.push_back({.name = source, .given = source});
         } else if (!target) {
             AddFailure(source, QStringLiteral("No patient assigned. ") + Text(text::OpenPatientFirst));

@@ -95,6 +95,5 @@ QString GetTempFileNameIn(const QString& folder, const QString& pattern)
         if (!QFileInfo(QFileInfo(path).path()).isWritable())
             break;
     }
-    throw EInOutError(QStringLiteral("Tempor\u00E4re Datei \"%1\" konnte nicht erstellt werden.")
-                          .arg(makePath("{UniqueID}")));
+    throw EInOutError(QStringLiteral("The temporary file \"%1\" can't be made.").arg(makePath("{UniqueID}")));
 }

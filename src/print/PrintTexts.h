@@ -105,4 +105,5 @@ inline constexpr Number PrinterNameTaken{54509};
 inline constexpr Number PrinterDeleted{54510};
 inline constexpr Number DeletedBeforePrinted{54511};
 inline constexpr Number PatientOfFilmCorrected{54691};
+inline constexpr Number PagesHandedOver{54776};
 }

@@ -5,21 +5,26 @@
 #include "data/container/TreeLevel.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
+#include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
 #include "frame/config/exchange/ViewerMailSetup.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/DataContainer.h"
 #include "viewer/protocols/LayoutManager.h"
 #include "workstation/ImportFolder.h"
+#include "workstation/WorkstationTexts.h"
 
 #include <QFileInfo>
-#include <QTimer>
 
 namespace {
 
 const QString kSource = QStringLiteral("Fileimport");
 const QString kCategory = QStringLiteral("Database");
+constexpr std::chrono::milliseconds kEndOfBurst(1000); // the images of a study come one by one
 
 void LogFailure(const QString& reason, const QString& file, const QString& consequence = {})
 {
@@ -64,6 +69,9 @@ TMainForm::TMainForm(QObject* parent)
         if (message.command == QLatin1String("NEWIMAGERECEIVED"))
             ImageReceived(message.data.split('\r'));
     });
+    m_tellNotStored.setSingleShot(true);
+    m_tellNotStored.setInterval(kEndOfBurst);
+    connect(&m_tellNotStored, &QTimer::timeout, this, [this] { Guarded([this] { TellNotStored(); }); });
 }
 
 bool TMainForm::TakeRequest(InstanceRequest request, const QStringList& values)
@@ -139,6 +147,13 @@ void TMainForm::Import(const QString& entry)
         const bool isAside = !QFileInfo::exists(file);
         LogFailure(QString::fromUtf8(error.what()), file,
             isAside ? QStringLiteral(" -> moved to criticalimages folder.") : QString());
+        QMetaObject::invokeMethod(this,
+            [this,
+                line = QStringLiteral("%1: %2").arg(
+                    QFileInfo(file).fileName(), QString::fromUtf8(error.what()))] {
+                m_notStored << line;
+                m_tellNotStored.start();
+            });
         return;
     }
     RunInMainThread([stored] {
@@ -147,6 +162,21 @@ void TMainForm::Import(const QString& entry)
                         stored.studyInstanceUID, stored.seriesInstanceUID, stored.sopInstanceUID))),
             stored.storagePath);
     });
+}
+
+// The other program knows nothing of it: it was told that the images are taken.
+void TMainForm::TellNotStored()
+{
+    if (m_isTelling) // the next message comes when the user has closed this one
+        return;
+    m_isTelling = true;
+    const auto done = qScopeGuard([this] { m_isTelling = false; });
+    while (!m_notStored.isEmpty()) {
+        const QString images = JoinFirst(std::exchange(m_notStored, {}));
+        ShowMessage(
+            Text(text::HandedOverNotStored).arg(GetApplication()->GetCriticalImagesDir()) + u'\n' + images,
+            MessageKind::Error);
+    }
 }
 
 void TMainForm::ImportLater(const QString& entry)
@@ -181,6 +211,7 @@ void TMainForm::Stop()
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     m_importer.Stop();
+    m_tellNotStored.stop(); // the log has them
 }
 
 // The service reads the file, so only what was saved concerns it.

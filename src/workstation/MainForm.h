@@ -7,6 +7,8 @@
 #include "frame/startup/InstanceChannel.h"
 #include "platform/Worker.h"
 
+#include <QTimer>
+
 // It has no window of its own. Everything comes in the main thread; files are stored in the background.
 class TMainForm : public QObject, private IConfigChangeNotification
 {
@@ -39,6 +41,7 @@ public:
 private:
     void Import(const QString& entry);
     void ImportLater(const QString& entry);
+    void TellNotStored();
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
 
     struct Request
@@ -53,5 +56,8 @@ private:
     TPipeCom m_serviceLink;
     Subscription m_serviceSettings;
     Subscription m_mailSettings;
+    QStringList m_notStored; // images of which the user doesn't know yet
+    QTimer m_tellNotStored;
+    bool m_isTelling = false;
     TWorker<QString> m_importer; // of entries of the import folder
 };

@@ -34,6 +34,7 @@
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/services/ResourceCtrl.h"
+#include "foundation/texts/ButtonTexts.h"
 #include "foundation/texts/Translation.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/DicomserviceConfig.h"
@@ -124,6 +125,7 @@ void LoadTexts()
     Services().Register<ITranslation>(translation);
     if (!translation->LoadLanguage(DataPath(kLanguageFile)))
         ShowMessage(QStringLiteral("Language.dat not found."), MessageKind::Warning);
+    QCoreApplication::installTranslator(new TButtonTexts(qApp));
 }
 
 // A user whose settings can't be read works with the defaults. He has to know that.

@@ -361,3 +361,18 @@ TEST(RowOrder, TheNewestStudyOfAPatientComesFirst)
         }
     }
 }
+
+TEST(RowOrder, TimesRunAsTheDaysDo)
+{
+    for (const TSortOrder direction : {soAscending, soDescending}) {
+        const RowOrder order({{.tag = tag::StudyDate, .sortOrder = direction, .vr = VR::DA}});
+        std::vector<TQuerySet> rows(3);
+        const std::pair<const char*, const char*> moments[] = {
+            {"20260301", "081500"}, {"20260301", "141500"}, {"20260302", "070000"}};
+        for (int i = 0; i < 3; ++i)
+            rows[i].sortKeys = order.MakeKeys(
+                {{tag::StudyDate, VR::DA, moments[i].first}, {tag::StudyTime, VR::TM, moments[i].second}});
+        for (int i = 1; i < 3; ++i)
+            EXPECT_EQ(order.IsBefore(rows[i - 1], rows[i]), direction == soAscending) << i;
+    }
+}

@@ -28,10 +28,11 @@ class Silence : public IArchiveProgress
 {
 public:
     void JobStarted(const ArchiveJob& job) override { label = job.label; }
-    void ShowStatus(const QString&) override { }
+    void ShowStatus(const QString& text) override { status = text; }
     void ShowProgress(qint64, qint64) override { }
 
     QString label;
+    QString status;
 };
 
 // What the user set: an archive below the folder of the workstation.
@@ -418,6 +419,7 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     m_store.DeleteInstance({.sopInstanceUID = "1.3.1.1"}, true);
     ExpectAllThere(2);
     EXPECT_TRUE(QFileInfo::exists(m_folder.filePath("user/Trash/files/I0000001.001")));
+    EXPECT_TRUE(progress.status.contains(Text(text::ArchivedImagesInTrash)));
 }
 
 TEST_F(Archive, LeavesOutFilesThatHoldAnotherImage)
@@ -431,19 +433,23 @@ TEST_F(Archive, LeavesOutFilesThatHoldAnotherImage)
     EXPECT_EQ(Value("SELECT COUNT(*) FROM dicinstance WHERE archivejobid IS NULL").toInt(), 1);
 }
 
-TEST_F(Archive, LongNamesGiveDiscsLabelsOfTheirOwn)
+TEST_F(Archive, NamesOfDatabasesGiveLabelsThatADiscCanHold)
 {
     const std::vector<TDatabaseItem> databases{
         {"Veterinary hospital, small animals", m_file, m_folder.filePath("Small")},
-        {"Veterinary hospital, farm animals", m_file, m_folder.filePath("Farm")}};
+        {"Veterinary hospital, farm animals", m_file, m_folder.filePath("Farm")},
+        {QStringLiteral("Zv\u011b\u0159inec"), m_file, m_folder.filePath("Zoo")},
+        {QStringLiteral("\u041b\u0435\u0432"), m_file, m_folder.filePath("Lion")},
+        {QStringLiteral("\u0420\u044b\u0441"), m_file, m_folder.filePath("Lynx")}};
     MultiDatabaseConfig().Databases = databases;
     QSet<QString> labels;
     for (const TDatabaseItem& item : databases) {
         const QString label = GetNextMediumLabel({m_file, PicturesOf(item), SmallPicsOf(item)});
-        EXPECT_LE(label.size(), 32);
+        EXPECT_LE(label.toUtf8().size(), 32);
+        EXPECT_EQ(label.toUtf8().size(), label.size()) << "the system would show another one";
         labels << label;
     }
-    EXPECT_EQ(labels.size(), 2);
+    EXPECT_EQ(labels.size(), databases.size());
 }
 
 TEST_F(Archive, TakesUpAnImageThatCameBack)

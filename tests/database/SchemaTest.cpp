@@ -1,6 +1,9 @@
+#include "database/DatabaseTexts.h"
 #include "database/TestDatabase.h"
 #include "database/store/ImageStore.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
+#include "frame/config/folders/OnlineArchiveConfig.h"
 #include "platform/DataFolder.h"
 
 class Schema : public DatabaseTest
@@ -34,6 +37,13 @@ TEST_F(Schema, FirstStartMakesTheDatabase)
     ASSERT_TRUE(QFile::remove(DataPath(kDatabaseFile)) && QDir().mkpath(folder + "0/1"));
     ASSERT_TRUE(QFile(folder + "0/1/I0000001.001").open(QFile::WriteOnly));
     EXPECT_NE(start(), "");
+
+    // An archive has all of them.
+    const QString archive = m_folder.filePath("large/");
+    OnlineArchiveConfig().Archives = std::vector{TOnlineArchive{"Large", archive}};
+    ASSERT_TRUE(QFile::remove(DataPath(kDatabaseFile)) && QDir().rename(folder, archive));
+    EXPECT_TRUE(start().contains(Text(text::ArchivesHaveImages)));
+    OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
 }
 
 TEST_F(Schema, OlderDatabaseGetsWhatItLacksAndKeepsItsRows)

@@ -59,6 +59,36 @@ TEST_F(Stations, AreSavedFoundChangedAndDeleted)
     EXPECT_EQ(LoadStations(), std::vector{printer});
 }
 
+TEST_F(Stations, AreFollowedToANewAddressByWhatWaitsForThem)
+{
+    TServerEntryDB archive = Save("Archive", "PACS", "Servers");
+    const std::pair<const char*, const char*> jobs[] = {
+        {"Pending", "PACS"}, {"Failed", "PACS"}, {"Finished", "PACS"}, {"Pending", "OTHER"}};
+    for (const auto& [status, aeTitle] : jobs)
+        TSqlQuery(GetConnection(),
+            "INSERT INTO dicsendjob (status, aetitle, host, port) VALUES (:status, :title, :host, 104)")
+            .Bind("status", status)
+            .Bind("title", aeTitle)
+            .Bind("host", archive.hostname)
+            .Exec();
+    const auto moved = [&] {
+        return Value("SELECT LIST(status) FROM dicsendjob WHERE aetitle = 'PACS' AND host = '10.0.0.9' AND "
+                     "port = 11112")
+            .toString();
+    };
+    TServerEntryDB before = archive;
+    archive.hostname = "10.0.0.9";
+    archive.port = 11112;
+    SaveStation(archive, before);
+    EXPECT_EQ(moved(), "Pending,Failed");
+
+    before = archive;
+    archive.description = "Another archive";
+    archive.hostname = "10.0.0.10";
+    SaveStation(archive, before);
+    EXPECT_EQ(moved(), "Pending,Failed") << "nobody has sent them there";
+}
+
 TEST_F(Stations, BelongToTheWorkstationWhateverDatabaseItShows)
 {
     Save("Archive", "PACS", "Servers");

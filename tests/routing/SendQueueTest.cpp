@@ -1319,6 +1319,19 @@ TEST_F(SendQueue, ImagesGoInTheFormThatWasChosen)
     EXPECT_EQ(QDir(m_application->GetTempDir()).entryList(QDir::Files), QStringList());
 }
 
+// The row still has the syntax from before the archive.
+TEST_F(SendQueue, ImagesOnACompressedArchiveDiscGoAsWell)
+{
+    const QString file = Store({.instance = "1.1"}).storagePath;
+    ConvertPrivateCompression(file, file, syntax::PrivateBzip);
+    TSqlQuery(GetConnection(), "INSERT INTO archivejob (id, medialabel) VALUES (1, 'DISC1')").Exec();
+    TSqlQuery(GetConnection(), "UPDATE dicinstance SET archivejobid = 1").Exec();
+    m_store.AddSendJob(JobFor({.sopInstanceUID = "1.1"}));
+    const TSendJob job = Try();
+    EXPECT_EQ(job.status, JobStatus::Finished) << job.message.toStdString();
+    EXPECT_EQ(Received(), QStringList("1.1"));
+}
+
 // Older devices keep texts above the grey values, and lossless compression keeps whole words.
 TEST_F(SendQueue, AnonymousImagesHideNothingInTheirSpareBitsHoweverTheyAreCompressed)
 {

@@ -529,7 +529,8 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
     const auto views = Open("Doe^Star", 2);
     const TMessageAnswers answers;
     ExportToAku(views[0]);
-    EXPECT_TRUE(answers.Texts().value(0).startsWith("Aku.exe wurde nicht gefunden. /"));
+    EXPECT_TRUE(
+        answers.Texts().value(0).contains(Text(text::ExaminationFileMissing).arg(DataPath("AKU/Aku.exe"))));
     Write(DataPath("AKU/Aku.exe"),
         "#!/bin/sh\ncp \"" + GetApplication()->GetTempDir().toUtf8()
             + "\"AKU_*.jpg seen.jpg\necho $1 > code\nwhile [ ! -e end ]; do sleep 0.02; done\n"

@@ -1,6 +1,7 @@
 // Images, pictures and folders on their way into the image database.
 
 #include "acquisition/run/Scanner.h"
+#include "data/DataTexts.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
@@ -362,6 +363,19 @@ TEST_F(Import, APictureFollowsAPatientWhoWasCorrectedWhileItWasOpen)
     stored.LoadFromFile(Store(picture));
     EXPECT_EQ(stored.Data().GetString(tag::PatientName), now.patientName);
     EXPECT_FALSE(TDBPatient::Exists(before.patientName, before.patientID)) << "a second patient";
+}
+
+TEST_F(Import, FoldersAndTheLikeComeWithAdvice)
+{
+    const std::pair<QString, text::Number> cases[] = {{m_folder.path(), text::FolderNotOpened},
+        {m_folder.filePath("study.ZIP"), text::PackedFolderNotOpened},
+        {PydicomFile("dicomdirtests/DICOMDIR"), text::DicomDirNotOpened}};
+    for (const auto& [file, advice] : cases) {
+        const TMessageAnswers user;
+        RequireService<IImageImport>("IImageImport")->Open({file}, *GetViewerWindows()->GetWindow(0));
+        EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+        EXPECT_TRUE(user.Texts().value(0).contains(Text(advice).arg(QDir(file).dirName()))) << file.toStdString();
+    }
 }
 
 // The user's own files may have gone by then.

@@ -106,15 +106,20 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         const QString image = folder.filePath("import.dcm");
         const QString damaged = folder.filePath("damaged.dcm");
         QFile::copy(PydicomFile(start == 0 ? "CT_small.dcm" : "rtplan.dcm"), image);
-        QFile file(damaged);
-        ASSERT_TRUE(file.open(QFile::WriteOnly));
-        file.write("no image");
-        file.flush();
-        file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime);
-        file.close();
-        mainForm.TakeRequest(InstanceRequest::Import, {image, damaged});
+        const QString alsoDamaged = folder.filePath("also damaged.dcm");
+        for (const QString& name : {damaged, alsoDamaged}) {
+            QFile file(name);
+            ASSERT_TRUE(file.open(QFile::WriteOnly));
+            file.write("no image");
+            file.flush();
+            file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime);
+        }
+        const TMessageAnswers user;
+        mainForm.TakeRequest(InstanceRequest::Import, {image, damaged, alsoDamaged});
         EXPECT_TRUE(
             WaitFor([&] { return QFile::exists(GetApplication()->GetCriticalImagesDir() + "damaged.dcm"); }));
+        EXPECT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+        EXPECT_EQ(user.Texts().value(0).count("damaged.dcm"), 2) << "one message for both";
         EXPECT_FALSE(QFile::exists(image) || QFile::exists(damaged));
 
         // A received image is shown when somebody waits for its study, and only then.
@@ -132,7 +137,8 @@ TEST(Workstation, ShowsFilesStoresOthersAndEndsCleanly)
         steps.Stop();
         steps.Stop();
         EXPECT_EQ(FindService<IViewerWindows>(), nullptr);
-        QFile::remove(GetExeDir() + "CriticalImages/damaged.dcm");
+        for (const char* name : {"damaged.dcm", "also damaged.dcm"})
+            QFile::remove(GetExeDir() + "CriticalImages/" + name);
         GetLoadActions().Clear();
     }
 }

@@ -60,7 +60,7 @@ void ExportJpeg(const std::shared_ptr<IViewItem>& view, const QString& fileName)
     try {
         SaveJpeg(MakePicture(view, options), fileName, kQuality);
     } catch (const Exception& error) {
-        throw Exception(QStringLiteral("Bild konnte nicht übernommen werden. Fehler: ") + error.Message());
+        throw Exception(Text(text::FileNotWritten).arg(error.Message()));
     }
 }
 
@@ -261,11 +261,10 @@ void ExportToAku(const std::shared_ptr<IViewItem>& view)
 {
     const QString program = FindProgram();
     if (program.isEmpty())
-        return ShowMessage(
-            QStringLiteral("Aku.exe wurde nicht gefunden. ") + DataPath(QStringLiteral("AKU/Aku.exe")));
+        return ShowMessage(Text(text::ExaminationFileMissing).arg(DataPath(QStringLiteral("AKU/Aku.exe"))));
     const auto image = FindShownImage(*view->GetDataItem());
     if (!image)
-        return ShowMessage(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
+        return ShowMessage(Text(text::ImageNotInDatabase));
     auto lock = std::make_unique<TLentLock>(DataPath(kLockFile));
     if (!lock->TryLock())
         return ShowMessage(Text(text::ExaminationIsOpen));
@@ -308,18 +307,17 @@ void ResumeExamination()
 void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
 {
     if (const QString file = DataPath(kTemplateFile); !IsExistingFile(file))
-        return ShowMessage(QStringLiteral("AKU Berichtvorlage wurde nicht gefunden - ") + file);
+        return ShowMessage(Text(text::ExaminationFileMissing).arg(file));
     if (!HasWordProcessor())
         return ShowMessage(Text(text::LibreOfficeMissing));
     const auto target = FindShownImage(*active.GetDataItem());
     if (!target)
-        return ShowMessage(QStringLiteral("Bild wurde nicht in der Datenbank gefunden - SopInstanceUId = ")
-            + active.GetDataItem()->GetSOPInstanceUID());
+        return ShowMessage(Text(text::ImageNotInDatabase));
 
     PatientViews shown = CollectPatientViews(false);
     std::erase_if(shown.views, [](const auto& view) { return !view->GetImageItem(); });
     if (shown.views.empty())
-        return ShowMessage(QStringLiteral("Bitte zuerst ein Bild auswählen."));
+        return ShowMessage(Text(text::ChooseAnImageFirst));
     if (!ConfirmWithoutOthers(shown) || !ConfirmFirst(shown, kMostPictures))
         return;
     std::vector<ReportedView> views;
@@ -358,8 +356,7 @@ void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
             study.Store(write);
         } catch (const EAbort& error) {
             if (!run.WasCancelled())
-                throw Exception(QStringLiteral("Bild konnte nicht in die Datenbank gespeichert werden - ")
-                    + error.Message());
+                throw Exception(Text(text::ExaminationReportNotStored).arg(error.Message()));
         }
     };
     if (RunExport(run, int(views.size()), work, window.GetWidget()))

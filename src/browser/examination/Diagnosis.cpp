@@ -1,7 +1,9 @@
 #include "browser/examination/Diagnosis.h"
 
+#include "browser/BrowserTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "foundation/ini/IniFile.h"
+#include "foundation/texts/Texts.h"
 
 namespace {
 
@@ -55,5 +57,5 @@ void StoreDiagnosis(const ShownImage& image, const QString& text)
     TSqlQuery query(GetConnection(image.databaseFile),
         QStringLiteral("UPDATE dicinstance SET diagnosis = :diagnosis WHERE id = :id"));
     if (query.Bind("diagnosis", text).Bind("id", image.id).Exec() != 1)
-        throw Exception(QStringLiteral("Das ausgewählte Element ist nicht in der Datenbank gespeichert."));
+        throw Exception(Text(text::ImageNotInDatabase));
 }

@@ -113,6 +113,8 @@ QWidget* TQueryDlgForm::MakeFields()
     m_clear = MakePageButton(text::ClearAllFilters, text::ClearAllFilters);
     connect(m_clear, &QPushButton::clicked, this, [this] {
         m_fields->Clear();
+        if (GetPage().GetTarget() == SearchTarget::Database) // a node would be asked for everybody
+            Guarded([this] { GetPage().Search(); });
         m_fields->FocusFirst();
     });
 

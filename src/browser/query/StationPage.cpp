@@ -1,6 +1,7 @@
 #include "browser/query/StationPage.h"
 
 #include "browser/BrowserTexts.h"
+#include "browser/query/SearchFields.h"
 #include "browser/sources/NodeSource.h"
 #include "browser/stations/ServerListFormDB.h"
 #include "foundation/services/Guarded.h"
@@ -66,10 +67,10 @@ std::optional<SearchTarget> TStationPage::GetTarget() const
                                                             : SearchTarget::Node;
 }
 
-// A node is only searched when the user asks for it.
+// A node is only searched when the user asks for it, and not for everybody since he has cleared the fields.
 void TStationPage::Update()
 {
-    if (IsOutdated())
+    if (IsOutdated() && !MakeConditions(GetFields().Read().value(), *GetTarget()).empty())
         Search();
 }
 

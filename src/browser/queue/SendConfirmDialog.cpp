@@ -2,6 +2,7 @@
 
 #include "browser/BrowserTexts.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/ButtonTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"
 #include "routing/anonymous/Anonymizer.h"

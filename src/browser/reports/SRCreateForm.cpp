@@ -32,6 +32,7 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPointer>
+#include <QScrollArea>
 #include <QSplitter>
 #include <QVBoxLayout>
 
@@ -124,7 +125,11 @@ TfrmSRCreate::TfrmSRCreate(QWidget* parent)
     layout->setContentsMargins(kMargin, kMargin, kMargin, kMargin);
     layout->setSpacing(kMargin);
     layout->addWidget(MakeHead());
-    layout->addWidget(MakeTexts(), 1);
+    auto* texts = new QScrollArea; // with large fonts a small screen would have no room for the button below
+    texts->setFrameShape(QFrame::NoFrame);
+    texts->setWidgetResizable(true);
+    texts->setWidget(MakeTexts());
+    layout->addWidget(texts, 1);
 
     auto* row = new QHBoxLayout;
     m_note = new QLabel;

@@ -135,8 +135,10 @@ RowOrder::RowOrder(const TTagItems& columns)
     for (const TTagItem& column : columns)
         if (column.sortOrder != soNone)
             m_columns.push_back({column.tag, column.vr, column.sortOrder == soDescending});
+    const auto day = std::ranges::find(m_columns, tag::StudyDate, &SortedColumn::tag);
+    const bool isNewestFirst = day == m_columns.end() || day->isDescending;
     m_columns.push_back({tag::StudyDate, VR::DA, true});
-    m_columns.push_back({tag::StudyTime, VR::TM, true});
+    m_columns.push_back({tag::StudyTime, VR::TM, isNewestFirst}); // runs as the days do
 }
 
 SortKeys RowOrder::MakeKeys(const TQueryItems& items) const

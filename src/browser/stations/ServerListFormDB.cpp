@@ -3,6 +3,7 @@
 #include "browser/BrowserTexts.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/ButtonTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/AutoroutingConfig.h"
 #include "frame/gui/TitleValidator.h"

@@ -85,7 +85,7 @@ std::optional<std::vector<std::pair<QString, QVariant>>> AskSqlParameters(
     if (names.isEmpty())
         return values;
     QDialog dialog(parent);
-    dialog.setWindowTitle(QStringLiteral("SQL Parameter Eingabe"));
+    dialog.setWindowTitle(QStringLiteral("SQL parameters"));
     auto* form = new QFormLayout(&dialog);
     std::vector<QLineEdit*> fields;
     for (const QString& name : names) {
@@ -98,8 +98,8 @@ std::optional<std::vector<std::pair<QString, QVariant>>> AskSqlParameters(
     QObject::connect(buttons, &QDialogButtonBox::accepted, &dialog, [&] {
         for (int i = 0; i < names.size(); ++i)
             if (fields[i]->text().isEmpty()) {
-                ShowMessage(QStringLiteral("Kein Wert für Parameter \"%1\".").arg(names[i]),
-                    MessageKind::Error, QStringLiteral("Parameter Fehler"));
+                ShowMessage(QStringLiteral("The parameter \"%1\" has no value.").arg(names[i]),
+                    MessageKind::Error, QStringLiteral("SQL parameters"));
                 fields[i]->setFocus();
                 return;
             }
@@ -140,8 +140,9 @@ QWidget* TInteractiveSQLForm::MakeResultPage()
     m_place = new QLabel;
     const auto showPlace = [this] {
         const QTextCursor cursor = m_editor->textCursor();
-        m_place->setText(
-            QStringLiteral(" Z: %1 S: %2").arg(cursor.blockNumber() + 1).arg(cursor.positionInBlock() + 1));
+        m_place->setText(QStringLiteral(" Line %1, column %2")
+                             .arg(cursor.blockNumber() + 1)
+                             .arg(cursor.positionInBlock() + 1));
     };
     connect(m_editor, &QPlainTextEdit::cursorPositionChanged, this, showPlace);
     showPlace();
@@ -169,7 +170,7 @@ QWidget* TInteractiveSQLForm::MakeTestPage()
 {
     m_tests = new QTreeWidget;
     m_tests->setHeaderLabels({QStringLiteral("Test"), QStringLiteral("Start"), QStringLiteral("Stop"),
-        QStringLiteral("Dauer"), QStringLiteral("Ergebnis")});
+        QStringLiteral("Duration"), QStringLiteral("Result")});
     m_tests->setRootIsDecorated(false);
     m_tests->setContextMenuPolicy(Qt::ActionsContextMenu);
     const auto checkAll = [this](Qt::CheckState state) {
@@ -212,16 +213,16 @@ QToolBar* TInteractiveSQLForm::MakeTools()
             Execute();
         });
     };
-    bar->addAction(QStringLiteral("Patienten"), this, canned("SELECT * FROM dicpat ORDER BY id"));
-    bar->addAction(QStringLiteral("Untersuchungen"), this, canned("SELECT * FROM dicstud ORDER BY id"));
-    bar->addAction(QStringLiteral("Serien"), this, canned("SELECT * FROM dicseries ORDER BY id"));
+    bar->addAction(Text(text::Patients), this, canned("SELECT * FROM dicpat ORDER BY id"));
+    bar->addAction(Text(text::StudiesHeading), this, canned("SELECT * FROM dicstud ORDER BY id"));
+    bar->addAction(QStringLiteral("Series"), this, canned("SELECT * FROM dicseries ORDER BY id"));
     bar->addAction(QStringLiteral("SopInstances"), this, canned("SELECT * FROM dicinstance ORDER BY id"));
     auto* worklist = new QToolButton;
     worklist->setText(QStringLiteral("Worklist"));
     worklist->setPopupMode(QToolButton::InstantPopup);
     worklist->setMenu(new QMenu(worklist));
-    worklist->menu()->addAction(QStringLiteral("Alle"), this, canned("SELECT * FROM worklist ORDER BY id"));
-    worklist->menu()->addAction(QStringLiteral("Für ScheduledStationAE"), this,
+    worklist->menu()->addAction(Text(text::All), this, canned("SELECT * FROM worklist ORDER BY id"));
+    worklist->menu()->addAction(QStringLiteral("For ScheduledStationAE"), this,
         canned(
             "SELECT * FROM worklist WHERE UPPER(TAG00400001) = UPPER(:ScheduledStationAETitle) ORDER BY id"));
     bar->addWidget(worklist);
@@ -246,12 +247,12 @@ void TInteractiveSQLForm::FillScripts()
     m_scriptMenu->clear();
     m_tests->clear();
     m_scriptMenu->addAction(
-        QStringLiteral("Script Laden"), this, [this] { Guarded([this] { LoadScript(); }); });
+        QStringLiteral("Load script"), this, [this] { Guarded([this] { LoadScript(); }); });
     QAction* save = m_scriptMenu->addAction(
-        QStringLiteral("Script speichern"), this, [this] { Guarded([this] { SaveScript(); }); });
+        QStringLiteral("Save script"), this, [this] { Guarded([this] { SaveScript(); }); });
     connect(m_scriptMenu, &QMenu::aboutToShow, save,
         [this, save] { save->setEnabled(!m_editor->toPlainText().isEmpty()); });
-    m_scriptMenu->addAction(QStringLiteral("Scriptordner importieren"), this, [this] { FillScripts(); });
+    m_scriptMenu->addAction(QStringLiteral("Read all scripts again"), this, [this] { FillScripts(); });
     m_scriptMenu->addSeparator();
     for (const TSQLScript& script : m_scripts) {
         m_scriptChoice->addItem(script.name);
@@ -328,18 +329,11 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
         return false;
     }
     const QString command = statement.section(QRegularExpression(QStringLiteral("\\s")), 0, 0).toUpper();
-    if (!AskYesNo(command
-                + QStringLiteral(" command not allowed.\n\n"
-                                 "WARNUNG! Dieses SQL Script verändert der Datenbestand.\n"
-                                 "Das kann dazu führen, daß Daten verloren gehen oder\n"
-                                 "das Programm nicht mehr ordnungsgemäß arbeitet.\n"
-                                 "Es wird dingend empfohlen eine Sicherungskopie der \n"
-                                 "Datenbank anzulegen.\n\nWollen Sie das SQL Script ausführen?"),
-            Answer::No, QStringLiteral("SQL Sicherheits-Warnung ")))
+    if (!AskYesNo(Text(text::StatementChangesData), Answer::No, command))
         return false;
     bool isTyped = false;
-    const QString password = QInputDialog::getText(this, QStringLiteral("Passwort für SQL Script"),
-        Text(text::AdministratorPassword), QLineEdit::Password, {}, &isTyped);
+    const QString password = QInputDialog::getText(
+        this, command, Text(text::AdministratorPassword), QLineEdit::Password, {}, &isTyped);
     if (!isTyped)
         return false;
     for (int i = 0; i < accounts->GetUserCount(); ++i) {
@@ -354,7 +348,7 @@ bool TInteractiveSQLForm::Unlock(const QString& statement)
 void TInteractiveSQLForm::LoadScript()
 {
     QDir().mkpath(ScriptFolder());
-    const QString name = QFileDialog::getOpenFileName(this, QStringLiteral("Script Laden"), ScriptFolder(),
+    const QString name = QFileDialog::getOpenFileName(this, QStringLiteral("Load script"), ScriptFolder(),
         QStringLiteral("SQL (*.sql);;Text (*.txt);;All (*)"));
     if (name.isEmpty())
         return;
@@ -367,7 +361,7 @@ void TInteractiveSQLForm::LoadScript()
 void TInteractiveSQLForm::SaveScript()
 {
     QDir().mkpath(ScriptFolder());
-    QString name = QFileDialog::getSaveFileName(this, QStringLiteral("Script speichern"), ScriptFolder(),
+    QString name = QFileDialog::getSaveFileName(this, QStringLiteral("Save script"), ScriptFolder(),
         QStringLiteral("SQL (*.sql);;Text (*.txt);;All (*)"));
     if (name.isEmpty())
         return;
@@ -404,7 +398,7 @@ void TInteractiveSQLForm::RunTest(QTreeWidgetItem& item, const TSQLScript& scrip
         return;
     }
     item.setText(Start, now());
-    item.setText(Stop, QStringLiteral("Test läuft..."));
+    item.setText(Stop, QStringLiteral("Running ..."));
     QApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
     double seconds = 0;
     QString result;
@@ -426,12 +420,12 @@ void TInteractiveSQLForm::RunTest(QTreeWidgetItem& item, const TSQLScript& scrip
                 ++rows;
         });
         seconds = static_cast<double>(timer.elapsed()) / 1000;
-        result = QStringLiteral("%1 Datensätze").arg(rows);
+        result = QStringLiteral("%1 rows").arg(rows);
     } catch (const Exception& error) {
         result = error.Message();
     }
     item.setText(Stop, now());
-    item.setText(Duration, QStringLiteral("%1 Sek.").arg(seconds));
+    item.setText(Duration, QStringLiteral("%1 s").arg(seconds));
     item.setText(Result, result);
 }
 

@@ -151,6 +151,6 @@ void TRJournalListForm::Export()
     try {
         WriteTextFile(file, lines);
     } catch (const Exception& error) {
-        throw Exception(QStringLiteral("Fehler beim Erstellen der Export-Datei: ") + error.Message());
+        throw Exception(Text(text::FileNotWritten).arg(error.Message()));
     }
 }

@@ -1,5 +1,6 @@
 #include "data/container/DataLoader.h"
 
+#include "data/DataTexts.h"
 #include "data/buffers/FilmFrames.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
@@ -9,6 +10,7 @@
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -277,10 +279,7 @@ void TDataLoader::LoadQueued(const LoadItem& item)
         const QString text = QString::fromUtf8(error.what());
         item.action->AddFailure(item.fileName, text); // the request must not wait for this item for ever
         RemoveWhenDone(item.action);
-        CallMainThread([&] {
-            ShowMessage(
-                QStringLiteral("Fehler in THeaderLoaderThread.Execute - ") + text, MessageKind::Error);
-        });
+        CallMainThread([&] { ShowMessage(Text(text::FilesNotLoaded).arg(text), MessageKind::Error); });
     }
 }
 

@@ -5,6 +5,7 @@
 #include "data/container/CorrectedImages.h"
 #include "data/container/CurrentPatient.h"
 #include "data/container/LoadActions.h"
+#include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
@@ -301,9 +302,11 @@ void TItemFiler::FileDocument(const LoadItem& request, const std::shared_ptr<IDa
 {
     const TDataset* data = DatasetOf(item.get());
     const bool isDocument = data && IsDocument(*data);
-    if (request.options.testFlag(DataItemOption::OpenedFile) && !isDocument)
+    if (request.options.testFlag(DataItemOption::OpenedFile) && !isDocument) {
+        const QString advice = HowToOpen(item->GetFileName());
         LogWarning(QStringLiteral("DataLoader"),
-            QStringLiteral("There is no image in '%1'").arg(item->GetFileName()));
+            advice.isEmpty() ? QStringLiteral("There is no image in '%1'").arg(item->GetFileName()) : advice);
+    }
     request.action->IncrementSkipped();
     request.action->IncrementLoaded();
     if (!isDocument)

@@ -10,7 +10,21 @@
 #include "interfaces/DataContainer.h"
 #include "interfaces/Viewer.h"
 
+#include <QDir>
 #include <QFileInfo>
+
+QString HowToOpen(const QString& file)
+{
+    const QFileInfo info(file);
+    const auto is = [&](const QString& part, const char* name) {
+        return part.compare(QLatin1String(name), Qt::CaseInsensitive) == 0;
+    };
+    const text::Number advice = info.isDir() ? text::FolderNotOpened
+        : is(info.suffix(), "zip")           ? text::PackedFolderNotOpened
+        : is(info.fileName(), "DICOMDIR")    ? text::DicomDirNotOpened
+                                             : text::None;
+    return advice == text::None ? QString() : Text(advice).arg(QDir(file).dirName());
+}
 
 void OpenFiles(const QStringList& files, const IViewerWindow* window,
     const std::function<void(const IDataItem& first)>& prepare)
@@ -24,10 +38,7 @@ void OpenFiles(const QStringList& files, const IViewerWindow* window,
                 LogWarning(QStringLiteral("Fileimport"), Text(text::OnlyFirstPageShown).arg(file));
         } else {
             LogWarning(QStringLiteral("Fileimport"),
-                (info.isDir() ? QStringLiteral("\"%1\" is a folder. To bring its images in, see menu "
-                                               "\"File\", \"Import a folder\".")
-                              : QStringLiteral("There is no file \"%1\"."))
-                    .arg(file));
+                info.isDir() ? HowToOpen(file) : QStringLiteral("There is no file \"%1\".").arg(file));
         }
     }
     if (present.isEmpty())

@@ -7,12 +7,11 @@
 #include "foundation/texts/DisplayText.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/link/DiscLabel.h"
 #include "interfaces/ImageNames.h"
 #include "platform/NetworkAdapter.h"
 
 namespace {
-
-constexpr int kLongestLabel = 32; // characters of the label of a disc
 
 QString FlagText(bool isSet)
 {
@@ -25,26 +24,17 @@ int NextMediumNumber(const IConnection& connection)
     return query.ExecFirst() ? query.GetInt(0) + 1 : 1;
 }
 
-// Long names often differ only at their end, so that a sum takes its place.
-QString Shorten(const QString& name, qsizetype length)
-{
-    if (name.size() <= length)
-        return name;
-    const QString sum = QStringLiteral("~%1").arg(qChecksum(name.toUtf8()), 4, 16, QLatin1Char('0'));
-    return name.left(length - sum.size()) + sum;
-}
-
 // Discs of all databases and workstations may stand on one shelf, or lie in one folder.
 QString LabelOf(int number, const ImageDatabase& database)
 {
     const QString job = QStringLiteral("%1-%2")
                             .arg(number, 4, 10, QLatin1Char('0'))
                             .arg(SanitizeFileName(DateToDisplayText(QDate::currentDate())));
-    const qsizetype room = kLongestLabel - 1 - job.size();
+    const qsizetype room = kLongestDiscLabel - 1 - job.size();
     const QString name = PathNameOfDatabase(database.pictures);
     if (name.isEmpty())
-        return job + u'-' + Shorten(QSysInfo::machineHostName(), room);
-    return Shorten(name, room) + u'-' + job;
+        return job + u'-' + DiscLabelPart(QSysInfo::machineHostName(), room);
+    return DiscLabelPart(name, room) + u'-' + job;
 }
 
 ArchiveJob ReadJob(const TSqlQuery& row)

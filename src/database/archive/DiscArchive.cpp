@@ -145,6 +145,7 @@ private:
     int m_openStudies = 0;    // left out, as their images are loaded
     int m_waitingStudies = 0; // left out, as they are still to be sent
     int m_removed = 0;
+    bool m_hasFilledTrash = false;
     int m_kept = 0; // images that stay, as somebody opened or changed them since
 };
 
@@ -243,6 +244,8 @@ void DiscRun::ShowEnd() const
     QStringList lines;
     if (m_removed > 0 || m_kept == 0)
         lines << Text(text::ArchivedImagesRemoved);
+    if (m_hasFilledTrash)
+        lines << Text(text::ArchivedImagesInTrash);
     if (m_kept > 0)
         lines << Text(text::ImagesKept).arg(m_kept);
     m_progress.ShowStatus(lines.join(u'\n'));
@@ -614,8 +617,9 @@ bool DiscRun::RemoveOriginal(const QString& path)
         // A new user has no folder for the trash yet: then Qt would take the working folder for it.
         const bool hasTrash =
             QDir().mkpath(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
-        // Many shares have no trash.
-        if ((hasTrash && QFile::moveToTrash(path)) || QFile::remove(path)) {
+        const bool isInTrash = hasTrash && QFile::moveToTrash(path);
+        m_hasFilledTrash |= isInTrash;
+        if (isInTrash || QFile::remove(path)) { // many shares have no trash
             RemoveOldCompanions(path, m_task.database);
             return true;
         }

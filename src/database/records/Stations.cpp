@@ -3,6 +3,7 @@
 #include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
+#include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 
@@ -86,6 +87,34 @@ bool IsSameText(const QString& one, const QString& other)
     return one.trimmed().compare(other.trimmed(), Qt::CaseInsensitive) == 0;
 }
 
+// What waits for a station that has moved goes to its new address, in whichever database it waits.
+void RedirectJobs(const TServerEntryDB& before, const TServerEntryDB& now)
+{
+    const auto address = [](const TServerEntryDB& station) {
+        return std::tie(station.aeTitle, station.hostname, station.port);
+    };
+    const bool isSame = before.protocol == StationProtocol::Dicom && now.protocol == before.protocol
+        && IsSameText(before.description, now.description);
+    if (!isSame || address(before) == address(now))
+        return;
+    for (const TDatabaseItem& database : MultiDatabaseConfig().GetAllDatabases())
+        try {
+            TSqlQuery(GetConnection(database.databaseFilepath),
+                "UPDATE dicsendjob SET aetitle = :aetitle, host = :host, port = :port "
+                "WHERE status IN ('Pending', 'Sending', 'Failed') AND aetitle = :formertitle "
+                "AND host = :formerhost AND port = :formerport")
+                .Bind("aetitle", now.aeTitle)
+                .Bind("host", now.hostname)
+                .Bind("port", now.port)
+                .Bind("formertitle", before.aeTitle)
+                .Bind("formerhost", before.hostname)
+                .Bind("formerport", before.port)
+                .Exec();
+        } catch (const Exception& error) { // a database that is away doesn't keep the station from moving
+            LogWarning(QStringLiteral("Database"), error.Message());
+        }
+}
+
 }
 
 bool TServerEntryDB::HasUnusedKey() const
@@ -158,6 +187,8 @@ void SaveStation(TServerEntryDB& station, const TServerEntryDB& before)
     const int id = isNew ? query.GetInt(0) : station.id;
     transaction.Commit();
     station.id = id;
+    if (!isNew)
+        RedirectJobs(before, station);
 }
 
 void DeleteStation(const TServerEntryDB& station)

@@ -62,7 +62,8 @@ QStringList GetGroupList();
 
 std::vector<TServerEntryDB> LoadStations();
 // Both are in force for all workstations at once, and raise EStationGone. What is there of the station must
-// still be as it was before the change: otherwise nothing is saved, and EStationChanged raised.
+// still be as it was before the change: otherwise nothing is saved, and EStationChanged raised. Unfinished
+// jobs for a station that keeps its name follow it to a new address.
 void SaveStation(TServerEntryDB& station, const TServerEntryDB& before = {});
 void DeleteStation(const TServerEntryDB& station);
 

@@ -91,9 +91,15 @@ QString CreateOwnDatabase()
         return {};
     CreateImageDatabase(current.path);
     const QString pictures = QDir::cleanPath(GetApplication()->GetPicDir());
-    if (!HoldsStoredImages(pictures))
+    QStringList archives;
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
+        archives << QDir::cleanPath(ArchiveFolderOf(archive, GetApplication()->GetPicDir()));
+    if (!HoldsStoredImages(pictures) && std::ranges::none_of(archives, HoldsStoredImages))
         return {};
-    return Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
+    QString warning = Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
+    if (!archives.isEmpty())
+        warning += u'\n' + Text(text::ArchivesHaveImages).arg(archives.join(QStringLiteral(", ")));
+    return warning;
 }
 
 }

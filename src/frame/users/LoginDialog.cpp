@@ -24,7 +24,7 @@ TKVULoginDialog::TKVULoginDialog(QWidget* parent, UserGroup group)
           new QLabel(group == UserGroup::Administrator ? Text(text::AdministratorNeeded) : QString(), this))
 {
     const QString product = Edition().productName + QStringLiteral(" v") + QLatin1String(kProgramVersion);
-    setWindowTitle(product + QStringLiteral(" - Login"));
+    setWindowTitle(product + QStringLiteral(" - ") + Text(text::Login));
     m_password->setEchoMode(QLineEdit::Password);
 
     auto* fields = new QFormLayout;

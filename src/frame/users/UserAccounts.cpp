@@ -2,6 +2,8 @@
 
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/PluginServices.h"
+#include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/users/PasswordHash.h"
 #include "platform/AsciiCase.h"
 
@@ -70,7 +72,7 @@ std::shared_ptr<const TUser> MakeUser(const QString& name, UserGroup group, cons
 void CheckIsFree(const AccountList& list, const QString& name)
 {
     if (list.Find(name))
-        throw Exception(QStringLiteral("Username already exists."));
+        throw Exception(Text(text::UserNameTaken));
 }
 
 void CheckHasAdministrator(const AccountList& list)
@@ -153,7 +155,7 @@ bool TUserAccounts::MayChange(const AccountList& list) const
 void TUserAccounts::CheckMayChange(const AccountList& list) const
 {
     if (!MayChange(list))
-        throw Exception(QStringLiteral("Only administrators may change the user accounts."));
+        throw Exception(Text(text::OnlyAdministratorsAdd));
 }
 
 void TUserAccounts::Take(AccountList list)

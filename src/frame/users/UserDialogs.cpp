@@ -26,21 +26,24 @@ void SaveAccounts()
     GetUserAccounts()->SaveToFile(DataPath(kUserAccountsIni), QStringLiteral("UserAccounts"));
 }
 
+QString CaptionOf(UserGroup group)
+{
+    return Text(group == UserGroup::Administrator ? text::AdministratorGroup : text::UserGroupName);
+}
+
 }
 
 TUserAccountsDlg::TUserAccountsDlg(QWidget* parent)
     : QDialog(parent)
     , m_list(new QTreeWidget(this))
-    , m_loginRequired(
-          new QCheckBox(QStringLiteral("Users must enter name and password to use this application"), this))
+    , m_loginRequired(new QCheckBox(Text(text::UsersMustLogIn), this))
 {
-    setWindowTitle(QStringLiteral("User Accounts"));
-    m_list->setHeaderLabels({QStringLiteral("User Name"), QStringLiteral("Group")});
+    m_list->setHeaderLabels({Text(text::LoginName), Text(text::GroupOfUser)});
     m_list->setRootIsDecorated(false);
     m_list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
 
     auto* buttons = new QDialogButtonBox(this);
-    m_add = buttons->addButton(QStringLiteral("Add"), QDialogButtonBox::ActionRole);
+    m_add = buttons->addButton(Text(text::AddAUser), QDialogButtonBox::ActionRole);
     buttons->addButton(Text(text::OK), QDialogButtonBox::AcceptRole);
     connect(m_add, &QPushButton::clicked, this, [this] {
         TNewUserDialog(this).exec();
@@ -65,7 +68,7 @@ void TUserAccountsDlg::Refresh()
     m_list->clear();
     for (int i = 0; i < accounts->GetUserCount(); ++i) {
         const TUser& user = accounts->GetUser(i);
-        new QTreeWidgetItem(m_list, {user.name, GroupToText(user.group)});
+        new QTreeWidgetItem(m_list, {user.name, CaptionOf(user.group)});
     }
     m_add->setEnabled(accounts->MayChangeAccounts());
     m_add->setToolTip(Text(m_add->isEnabled() ? text::AddAUser : text::OnlyAdministratorsAdd));
@@ -93,10 +96,10 @@ TNewUserDialog::TNewUserDialog(QWidget* parent)
     , m_name(new QLineEdit(this))
     , m_password(new QLineEdit(this))
     , m_confirmation(new QLineEdit(this))
-    , m_administrator(new QRadioButton(QStringLiteral("Administrator"), this))
-    , m_user(new QRadioButton(QStringLiteral("User"), this))
+    , m_administrator(new QRadioButton(CaptionOf(UserGroup::Administrator), this))
+    , m_user(new QRadioButton(CaptionOf(UserGroup::User), this))
 {
-    setWindowTitle(QStringLiteral("Add New User"));
+    setWindowTitle(Text(text::AddAUser));
     m_password->setEchoMode(QLineEdit::Password);
     m_confirmation->setEchoMode(QLineEdit::Password);
     m_user->setChecked(true);
@@ -118,9 +121,9 @@ TNewUserDialog::TNewUserDialog(QWidget* parent)
 
     auto* layout = new QFormLayout(this);
     layout->setContentsMargins(24, 20, 24, 16);
-    layout->addRow(QStringLiteral("Username:"), m_name);
-    layout->addRow(QStringLiteral("Password:"), m_password);
-    layout->addRow(QStringLiteral("confirm Password:"), m_confirmation);
+    layout->addRow(Text(text::LoginName), m_name);
+    layout->addRow(Text(text::LoginPassword), m_password);
+    layout->addRow(Text(text::RepeatPassword), m_confirmation);
     layout->addRow(m_administrator);
     layout->addRow(m_user);
     layout->addRow(buttons);

@@ -260,8 +260,7 @@ QWidget* TfrmPrintPreviewDlg::MakeMainTabs()
     m_jobs = new TPrintJobList;
     connect(m_jobs, &QWidget::customContextMenuRequested, this,
         [this](const QPoint& position) { Guarded([&] { OpenJobMenu(position); }); });
-    m_jobNote = new QLabel(Text(text::OtherProgramPrints));
-    m_jobNote->hide();
+    m_jobNote = new QLabel;
     auto* jobPage = new QWidget;
     auto* jobLayout = new QVBoxLayout(jobPage);
     jobLayout->addWidget(m_jobNote);
@@ -555,7 +554,12 @@ void TfrmPrintPreviewDlg::Refresh()
     m_filmStatus->setToolTip(explanation == QLatin1String("UNKNOWN") ? QString() : explanation);
 
     m_jobs->ShowJobs(GetJobRows());
-    m_jobNote->setVisible(!IsPaper() && film && film->IsQueueElsewhere());
+    const bool isOnItsWay = !m_printedOn.isEmpty() && m_printedOn == m_paper.GetSetup().printer;
+    const text::Number note = IsPaper()    ? (isOnItsWay ? text::PagesHandedOver : text::None)
+        : film && film->IsQueueElsewhere() ? text::OtherProgramPrints
+                                           : text::None;
+    m_jobNote->setText(Text(note));
+    m_jobNote->setVisible(note != text::None);
     const bool hasPages = m_preview->GetPageCount() > 0;
     m_print->setEnabled(hasPages && (IsPaper() ? m_paper.IsReady() : film != nullptr));
     m_deletePreset->setEnabled(m_presets->currentRow() >= 0);
@@ -687,6 +691,8 @@ void TfrmPrintPreviewDlg::Print()
     }
     if (problem)
         std::rethrow_exception(problem);
+    if (!film)
+        m_printedOn = setup.printer; // a quick one has no job any more when the list is shown
     Refresh();
     // The user has to see that the print is on its way, else he prints it twice.
     m_pages->setCurrentWidget(m_jobs->parentWidget());

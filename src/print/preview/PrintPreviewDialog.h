@@ -97,6 +97,7 @@ private:
     bool m_isPartial = false; // more images were still to come when the window opened
     TPrintJobList* m_jobs;
     QLabel* m_jobNote;
+    QString m_printedOn; // the last paper printer that has got pages
     QWidget* m_protocolPage;
     TDBGWindow* m_protocol;
     QPushButton* m_print;

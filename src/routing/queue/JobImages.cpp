@@ -66,9 +66,10 @@ JobImages FindJobImages(const TSendJob& job)
             continue;
         }
         const auto path = locator.Find(image);
-        if (path->IsResolved())
-            result.images.push_back({id, path->GetFullImagePath(), image.record.sopClassUID,
-                image.record.sopInstanceUID, image.transferSyntaxUID, id > job.lastChecked});
+        if (path->IsResolved()) // archive discs may have compressed the image: only the file tells
+            result.images.push_back(
+                {id, path->GetFullImagePath(), image.record.sopClassUID, image.record.sopInstanceUID,
+                    image.mediaLabel.isEmpty() ? image.transferSyntaxUID : QString(), id > job.lastChecked});
         else if (path->HasMediaInfo())
             ++result.onDiscs;
         else

@@ -4,6 +4,7 @@
 #include "filters/ToolWindow.h"
 #include "foundation/log/LogAdapter.h"
 #include "foundation/log/LogForm.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/services/ServiceAccessors.h"
@@ -152,7 +153,12 @@ std::vector<Command> WindowCommands()
             .category = "GUI",
             .caption = text::UserAccounts,
             .icon = "system-users",
-            .run = Execute<TUserAccountsDlg>},
+            .run =
+                [](const CommandContext& c) {
+                    TUserAccountsDlg accounts(c.window.GetWidget());
+                    accounts.setWindowTitle(Text(text::UserAccounts));
+                    accounts.exec();
+                }},
         {.guid = "{5EC4DE2B-A853-4031-9880-E8B8EF602D3E}",
             .name = "actShowHeaderInspector",
             .category = "Windows",

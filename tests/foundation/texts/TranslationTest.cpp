@@ -1,9 +1,14 @@
 #include "foundation/texts/Translation.h"
+#include "foundation/texts/ButtonTexts.h"
 #include "platform/DataFolder.h"
+#include "support/ScopedService.h"
 #include "support/TestFiles.h"
 
+#include <QCoreApplication>
+#include <QDialogButtonBox>
 #include <QDirIterator>
 #include <QFile>
+#include <QPushButton>
 #include <QRegularExpression>
 
 #include <gtest/gtest.h>
@@ -69,6 +74,19 @@ TEST(Translation, TextsOfAFormerVersionGiveWay)
     EXPECT_EQ(texts.Translate(13658), "Erst die Liste leeren") << "somebody has written that";
 }
 
+TEST(Translation, IsThatOfTheButtonsOfQuestions)
+{
+    const QTemporaryDir folder;
+    const auto texts = std::make_shared<TTranslation>();
+    ASSERT_TRUE(texts->LoadLanguage(WriteLanguageFile(folder, "2 Abbrechen\r\n14011 Ja\r\n")));
+    const ScopedService<ITranslation> service(texts);
+    TButtonTexts buttons;
+    QCoreApplication::installTranslator(&buttons);
+    const QDialogButtonBox box(QDialogButtonBox::Yes | QDialogButtonBox::Cancel);
+    EXPECT_EQ(box.button(QDialogButtonBox::Yes)->text(), "&Ja");
+    EXPECT_EQ(box.button(QDialogButtonBox::Cancel)->text(), "Abbrechen");
+}
+
 // A number without a text would be read by the user.
 TEST(Translation, HasATextForEveryNamedNumber)
 {
@@ -97,16 +115,20 @@ TEST(Translation, HasATextForEveryNamedNumber)
 }
 
 // Of two texts with one number, users would read the wrong one somewhere.
-TEST(Translation, HasEachNumberOnce)
+TEST(Translation, HasEachNumberOnceWithItsWholeText)
 {
+    TTranslation texts;
+    ASSERT_TRUE(texts.LoadLanguage(SourceFile("resources/LANGUAGE.DAT")));
     QFile file(SourceFile("resources/LANGUAGE.DAT"));
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     std::set<QByteArray> numbers;
     for (const QByteArray& line : file.readAll().split('\n')) {
         const QByteArray number = line.left(line.indexOf(' '));
         bool isNumber = false;
-        number.toInt(&isNumber);
+        const int value = number.toInt(&isNumber);
         EXPECT_TRUE(!isNumber || numbers.insert(number).second) << number.toStdString();
+        EXPECT_TRUE(!isNumber || line.trimmed().endsWith(texts.Translate(value).right(9).toLatin1()))
+            << number.toStdString() << " is too long, and cut off";
     }
     EXPECT_FALSE(numbers.empty());
 }

@@ -13,7 +13,9 @@ public:
     ConfigValue<bool> CreateSMPsOnStartup{this, "Settings", "CreateSMPsOnStartup", false}; // thumbnails
     ConfigValue<QString> Username{this, "DICOM", "Username", {}, {KeptByDefaults}};
     ConfigValue<QString> Password{this, "DICOM", "Password", {}, {KeptByDefaults}};
-    ConfigValue<QString> ServerAeTitle{this, "DICOM", "ServerAeTitle", {}, {KeptByDefaults}};
+    // Other stations refuse whoever has no title.
+    ConfigValue<QString> ServerAeTitle{
+        this, "DICOM", "ServerAeTitle", QStringLiteral("KORVU"), {KeptByDefaults}};
     ConfigValue<int> ServerPort{this, "DICOM", "ServerPort", 0, {KeptByDefaults}};
     ConfigValue<int> PDUSize{this, "DICOM", "PDUSize", 0, {KeptByDefaults}};
     ConfigValue<int> Maxconnections{this, "DICOM", "Maxconnections", 0, {KeptByDefaults}};

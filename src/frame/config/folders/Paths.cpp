@@ -8,6 +8,7 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/config/folders/OfflineCache.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
+#include "frame/link/DiscLabel.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/DataFolder.h"
@@ -149,7 +150,8 @@ std::vector<Place> MountedDiscs(const QString& label)
     std::vector<Place> places;
     if (!label.isEmpty())
         for (const QStorageInfo& volume : QStorageInfo::mountedVolumes())
-            if (volume.name() == label || QFileInfo(volume.rootPath()).fileName() == label)
+            if (MayHaveLabel(volume.name(), label)
+                || MayHaveLabel(QFileInfo(volume.rootPath()).fileName(), label))
                 places.push_back({{volume.rootPath() + u'/', false, Qt::blue, label}});
     return places;
 }
