@@ -8,6 +8,7 @@
 #include "database/correct/Corrections.h"
 #include "database/store/CopyImages.h"
 #include "database/store/DeletedFiles.h"
+#include "database/store/PictureFolder.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -273,21 +274,31 @@ TEST_F(Archive, MissesEachOfItsDisks)
     EXPECT_TRUE(QDir(folder).isEmpty());
 }
 
-// Another workstation on this database has no archive.
+// Another workstation on this database has none, or one of its own.
 TEST_F(Archive, KeepsNothingThatIsDeletedWhereNobodyKnowsIt)
 {
     const TOnlineArchive archive = UseArchive(m_folder.path());
-    StoreOld("1", 1);
-    EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
-    OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
-    m_store.DeleteStudy({.studyInstanceUID = "1"}, true);
-    EXPECT_EQ(Count("deletion"), 1);
-    EXPECT_TRUE(QDirIterator(archive.path, {"I*"}, QDir::Files, QDirIterator::Subdirectories).hasNext());
+    const TOnlineArchive other{"Other", m_folder.filePath("other/")};
+    ASSERT_TRUE(QDir().mkpath(other.path));
+    MarkArchive(other, true);
+    const auto hasImages = [&] {
+        return QDirIterator(archive.path, {"I*"}, QDir::Files, QDirIterator::Subdirectories).hasNext();
+    };
+    for (const auto& known : {std::vector<TOnlineArchive>(), std::vector{other}}) {
+        OnlineArchiveConfig().Archives = std::vector{archive};
+        StoreOld("1", 1);
+        EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 1);
+        OnlineArchiveConfig().Archives = known;
+        m_store.DeleteStudy({.studyInstanceUID = "1"}, true);
+        EXPECT_EQ(Count("deletion"), 1);
+        EXPECT_TRUE(hasImages());
+        EXPECT_FALSE(DoArchivedFilesWait(GetCurrentDatabase())) << "here, a new archive can begin";
 
-    OnlineArchiveConfig().Archives = std::vector{archive};
-    RemoveDeletedFiles(GetCurrentDatabase());
-    EXPECT_EQ(Count("deletion"), 0);
-    EXPECT_FALSE(QDirIterator(archive.path, {"I*"}, QDir::Files, QDirIterator::Subdirectories).hasNext());
+        OnlineArchiveConfig().Archives = std::vector{archive};
+        RemoveDeletedFiles(GetCurrentDatabase());
+        EXPECT_EQ(Count("deletion"), 0);
+        EXPECT_FALSE(hasImages());
+    }
 }
 
 // An older version has archived the only study, and the disk is away when this one first starts.

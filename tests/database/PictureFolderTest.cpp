@@ -7,22 +7,35 @@
 
 #include <gtest/gtest.h>
 
-// Another workstation's settings name folders that it never had.
+// Settings of a former version say which folders were there. Another workstation's settings say nothing here.
 TEST(PictureFolder, IsMissedByTheWorkstationThatKnewIt)
 {
     const QTemporaryDir disk;
     const QString folder = disk.filePath("PIC/");
     const QString database = DataPath(kDatabaseFolder) + "/Own.gdb";
-    for (const bool hasDatabase : {false, true}) {
-        ASSERT_TRUE(QDir().mkpath(DataPath(kConfigFolder)) && QDir().mkpath(DataPath(kDatabaseFolder)));
+    const struct
+    {
+        const char* name;
+        bool hasDatabase;
+        bool hasStarted; // with this version
+        bool isMissing;
+    } kCases[] = {
+        {"the first start after the update", true, false, true},
+        {"settings copied before the first start", false, false, false},
+        {"settings copied after it", true, true, false},
+    };
+    ASSERT_TRUE(QDir().mkpath(DataPath(kConfigFolder)) && QDir().mkpath(DataPath(kDatabaseFolder)));
+    for (const auto& c : kCases) {
+        QFile::remove(database);
+        if (c.hasDatabase)
+            ASSERT_TRUE(QFile(database).open(QFile::WriteOnly));
+        if (!c.hasStarted)
+            QFile::remove(DataPath(kDatabaseFolder) + "/PictureFolders.txt");
         QFile notes(DataPath(kConfigFolder) + "/PictureFolders.txt");
         ASSERT_TRUE(notes.open(QFile::WriteOnly) && notes.write(folder.toUtf8() + '\n') > 0);
         notes.close();
-        if (hasDatabase)
-            ASSERT_TRUE(QFile(database).open(QFile::WriteOnly));
         TakeOverFormerNotes();
-        EXPECT_EQ(IsPictureFolderMissing(folder), hasDatabase);
+        EXPECT_EQ(IsPictureFolderMissing(folder), c.isMissing) << c.name;
     }
-    EXPECT_THROW(RequirePictureFolder(folder), EDBStoreUnavailable);
     QFile::remove(database);
 }

@@ -614,12 +614,16 @@ std::optional<QString> FindOwnerOfID(const QString& patientID, int exceptID)
     TSqlFilter filter;
     filter.AddText(QStringLiteral("tag00100020"), patientID, Wildcards::None);
     filter.Add(QStringLiteral("id <> %1"), exceptID);
-    TSqlQuery query(
-        GetConnection(), QStringLiteral("SELECT FIRST 2 tag00100010 FROM dicpat") + filter.Where());
-    if (!filter.BindTo(query).ExecFirst())
-        return {};
-    const QString name = query.GetText(0);
-    return query.Next() ? std::nullopt : std::optional(name);
+    TSqlQuery query(GetConnection(), QStringLiteral("SELECT tag00100010 FROM dicpat") + filter.Where());
+    const auto plain = [](const QString& name) { return DbUpper(name.section(u'^', 0, 1)); };
+    std::optional<QString> owner;
+    for (filter.BindTo(query).Exec(); query.Next();) {
+        const QString name = query.GetText(0);
+        if (owner && plain(*owner) != plain(name))
+            return {};
+        owner = name;
+    }
+    return owner;
 }
 
 int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database)

@@ -74,7 +74,8 @@ TDBStudy FindStudy(const TImageKeys& keys);
 std::optional<TDBStudy> FindOpenedStudy(const TImageKeys& keys, const IConnection& connection);
 // A patient of that name and ID, whatever the case of letters, other than the one with the row.
 bool IsPatientTaken(const QString& name, const QString& patientID, int exceptID);
-// The name of the only other patient who has the ID. Nothing when several share one, such as "0".
+// The name of the only other person who has the ID, however often it is spelt. Nothing when several share one,
+// such as "0".
 std::optional<QString> FindOwnerOfID(const QString& patientID, int exceptID);
 
 // How many of the images are only on discs: there they keep what was wrong.

@@ -309,7 +309,11 @@ try {
     m_result.databaseFile = m_databaseFile;
     if (m_picDir.isEmpty())
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
-    RequirePictureFolder(m_picDir);
+    // Another workstation may have stored images on a share that isn't mounted here yet.
+    RequirePictureFolder(m_picDir, [&] {
+        TSqlQuery stored(GetConnection(m_databaseFile), "SELECT FIRST 1 id FROM dicinstance");
+        return !stored.ExecFirst() || HoldsStoredImages(m_picDir);
+    });
 
     // In a folder that was imported before, one known image follows the other. They needn't be copied.
     if (m_wasKnown)

@@ -9,6 +9,7 @@
 
 #include <QDir>
 
+#include <mutex>
 #include <ranges>
 #include <set>
 #include <thread>
@@ -128,6 +129,18 @@ std::vector<DeletedImage> RemoveSome(std::span<const DeletedImage>& images, cons
     return unseen;
 }
 
+// With the archives that this workstation knows, files are looked for once: nobody may know theirs any more.
+bool IsFirstLook(const ImageDatabase& database, int deletion)
+{
+    static std::mutex mutex;
+    static std::set<QStringList> looks;
+    QStringList look{database.file, QString::number(deletion)};
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
+        look << archive.path;
+    const std::lock_guard lock(mutex);
+    return looks.insert(look).second;
+}
+
 std::map<int, NotedImages> FindNoted(const QString& databaseFile)
 {
     std::map<int, NotedImages> noted;
@@ -156,11 +169,10 @@ try {
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
     const bool isArchiveMissing = IsArchiveMissing();
-    const bool hasNoArchive = OnlineArchiveConfig().FindAllArchives().empty();
     for (const auto& [id, deletion] : noted) {
-        // Perhaps another workstation knows the archive.
-        const bool isOutOfSight = isArchiveMissing || (hasNoArchive && deletion.areArchived);
-        if (deletion.wait && isOutOfSight)
+        if (deletion.wait && isArchiveMissing)
+            continue;
+        if (deletion.areArchived && !isArchiveMissing && !IsFirstLook(database, id))
             continue;
         std::vector<DeletedImage> left;
         for (std::span rest(deletion.images); !rest.empty();) {
@@ -174,13 +186,15 @@ try {
             series.insert(image.stem);
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
-        if (left.empty() || !isOutOfSight)
+        // Files that went to an archive may lie in one that only another workstation knows.
+        if (left.empty() || (!isArchiveMissing && !deletion.areArchived))
             TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
                 .Bind("id", id)
                 .Exec();
         else
             TSqlQuery(GetConnection(database.file), "UPDATE deletion SET files = :files WHERE id = :id")
-                .Bind("files", QString::fromLatin1(PackImages({left, true, deletion.areArchived})))
+                .Bind(
+                    "files", QString::fromLatin1(PackImages({left, isArchiveMissing, deletion.areArchived})))
                 .Bind("id", id)
                 .Exec();
     }

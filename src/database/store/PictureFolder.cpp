@@ -82,10 +82,12 @@ bool HoldsStoredImages(const QString& folder)
 void TakeOverFormerNotes()
 {
     const QString former = DataPath(kConfigFolder) + u'/' + kNotes;
-    if (QDir(DataPath(kDatabaseFolder)).entryList({QStringLiteral("*.?db")}, QDir::Files).isEmpty())
-        QFile::remove(former);
-    else
-        QFile::rename(former, NotesFile());
+    const QDir databases(DataPath(kDatabaseFolder));
+    if (!databases.entryList({QStringLiteral("*.?db")}, QDir::Files).isEmpty())
+        QFile::rename(former, NotesFile()); // unless there are notes already
+    QFile::remove(former);
+    databases.mkpath(QStringLiteral("."));
+    QFile(NotesFile()).open(QFile::WriteOnly | QFile::Append); // later copies find some
 }
 
 void RequirePictureFolder(const QString& folder, const std::function<bool()>& mayBeNew)

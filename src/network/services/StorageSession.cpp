@@ -121,7 +121,7 @@ bool TStorageSession::ServeNext()
 {
     m_pauseStart = std::chrono::steady_clock::now();
     const auto [condition, request, contextID] = m_services.ReceiveAnyCommand(kSilence);
-    m_pauseStart = kNoPause;
+    m_pauseStart = std::chrono::steady_clock::now();
     if (condition == Condition::PeerRequestedRelease) {
         m_services.ConfirmRelease();
         return false;
@@ -133,7 +133,10 @@ bool TStorageSession::ServeNext()
     if (request->GetField() == CommandField::StoreRequest && request->HasDataSet())
         return ServeStore(*request, contextID);
 
-    const auto drop = [](QByteArrayView) { return true; };
+    const auto drop = [this](QByteArrayView) {
+        m_pauseStart = std::chrono::steady_clock::now();
+        return true;
+    };
     if (request->HasDataSet()
         && m_services.ReceiveDataSet(contextID, drop, kSilence) != Condition::ServiceNormal) {
         m_services.AbortAssociation();
@@ -161,6 +164,7 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
         status = StoreStatus::NotSupported;
     qint64 untilCheck = 0;
     const auto take = [&](QByteArrayView piece) {
+        m_pauseStart = std::chrono::steady_clock::now();
         if (status != StoreStatus::Success)
             return true;
         const bool isCheckDue = untilCheck <= 0;
@@ -175,6 +179,7 @@ bool TStorageSession::ServeStore(const TDimseMessage& request, std::uint8_t cont
         m_services.AbortAssociation();
         return false;
     }
+    m_pauseStart = kNoPause; // now the sender waits
     if (status == StoreStatus::Success)
         status = Store(*stream, identity);
     if (status == StoreStatus::Success)
