@@ -147,6 +147,8 @@ void TMainForm::Import(const QString& entry)
         const bool isAside = !QFileInfo::exists(file);
         LogFailure(QString::fromUtf8(error.what()), file,
             isAside ? QStringLiteral(" -> moved to criticalimages folder.") : QString());
+        if (dynamic_cast<const EDBStoreSOPInstanceAlreadyExists*>(&error))
+            return; // nothing is lost
         QMetaObject::invokeMethod(this,
             [this,
                 line = QStringLiteral("%1: %2").arg(

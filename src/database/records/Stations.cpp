@@ -3,7 +3,6 @@
 #include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
-#include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 
@@ -87,8 +86,9 @@ bool IsSameText(const QString& one, const QString& other)
     return one.trimmed().compare(other.trimmed(), Qt::CaseInsensitive) == 0;
 }
 
-// What waits for a station that has moved goes to its new address, in whichever database it waits.
-void RedirectJobs(const TServerEntryDB& before, const TServerEntryDB& now)
+// What waits for a station that has moved goes to its new address, and as a whole: what the former one has
+// got may be lost. One that is being sent now ends, or fails, at the former address.
+void RedirectJobs(const IConnection& connection, const TServerEntryDB& before, const TServerEntryDB& now)
 {
     const auto address = [](const TServerEntryDB& station) {
         return std::tie(station.aeTitle, station.hostname, station.port);
@@ -97,22 +97,17 @@ void RedirectJobs(const TServerEntryDB& before, const TServerEntryDB& now)
         && IsSameText(before.description, now.description);
     if (!isSame || address(before) == address(now))
         return;
-    for (const TDatabaseItem& database : MultiDatabaseConfig().GetAllDatabases())
-        try {
-            TSqlQuery(GetConnection(database.databaseFilepath),
-                "UPDATE dicsendjob SET aetitle = :aetitle, host = :host, port = :port "
-                "WHERE status IN ('Pending', 'Sending', 'Failed') AND aetitle = :formertitle "
-                "AND host = :formerhost AND port = :formerport")
-                .Bind("aetitle", now.aeTitle)
-                .Bind("host", now.hostname)
-                .Bind("port", now.port)
-                .Bind("formertitle", before.aeTitle)
-                .Bind("formerhost", before.hostname)
-                .Bind("formerport", before.port)
-                .Exec();
-        } catch (const Exception& error) { // a database that is away doesn't keep the station from moving
-            LogWarning(QStringLiteral("Database"), error.Message());
-        }
+    TSqlQuery(connection,
+        "UPDATE dicsendjob SET aetitle = :aetitle, host = :host, port = :port, lastsent = 0, unsent = '', "
+        "unsentrest = NULL, refused = '' WHERE status IN ('Pending', 'Failed') AND aetitle = :formertitle "
+        "AND host = :formerhost AND port = :formerport")
+        .Bind("aetitle", now.aeTitle)
+        .Bind("host", now.hostname)
+        .Bind("port", now.port)
+        .Bind("formertitle", before.aeTitle)
+        .Bind("formerhost", before.hostname)
+        .Bind("formerport", before.port)
+        .Exec();
 }
 
 }
@@ -185,10 +180,10 @@ void SaveStation(TServerEntryDB& station, const TServerEntryDB& before)
     else if (!query.ExecFirst())
         throw EDataBaseError(QStringLiteral("The new station got no id."));
     const int id = isNew ? query.GetInt(0) : station.id;
+    if (!isNew)
+        RedirectJobs(connection, before, station);
     transaction.Commit();
     station.id = id;
-    if (!isNew)
-        RedirectJobs(before, station);
 }
 
 void DeleteStation(const TServerEntryDB& station)

@@ -16,6 +16,7 @@
 #include "foundation/files/DirectoryHelper.h"
 #include "foundation/services/Log.h"
 #include "foundation/texts/Texts.h"
+#include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
@@ -311,6 +312,8 @@ try {
         throw EDBStore(QStringLiteral("The database has no folder for images. (\"%1\")").arg(m_databaseFile));
     // Another workstation may have stored images on a share that isn't mounted here yet.
     RequirePictureFolder(m_picDir, [&] {
+        if (ParseDatabaseName(m_databaseFile).IsEmbedded()) // its own notes lie beside it
+            return true;
         TSqlQuery stored(GetConnection(m_databaseFile), "SELECT FIRST 1 id FROM dicinstance");
         return !stored.ExecFirst() || HoldsStoredImages(m_picDir);
     });

@@ -130,16 +130,24 @@ std::vector<DeletedImage> RemoveSome(std::span<const DeletedImage>& images, cons
 }
 
 // With the archives that this workstation knows, files are looked for once: nobody may know theirs any more.
-bool IsFirstLook(const ImageDatabase& database, int deletion)
+class FinishedLooks
 {
-    static std::mutex mutex;
-    static std::set<QStringList> looks;
-    QStringList look{database.file, QString::number(deletion)};
-    for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
-        look << archive.path;
-    const std::lock_guard lock(mutex);
-    return looks.insert(look).second;
-}
+public:
+    bool Contain(const QStringList& look) const
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_looks.contains(look);
+    }
+    void Add(const QStringList& look)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_looks.insert(look);
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::set<QStringList> m_looks;
+};
 
 std::map<int, NotedImages> FindNoted(const QString& databaseFile)
 {
@@ -169,10 +177,13 @@ try {
     if (noted.empty() || IsPictureFolderMissing(database.pictures))
         return;
     const bool isArchiveMissing = IsArchiveMissing();
+    static FinishedLooks finished;
+    QStringList places{database.file};
+    for (const TOnlineArchive& archive : OnlineArchiveConfig().FindAllArchives())
+        places << archive.path;
     for (const auto& [id, deletion] : noted) {
-        if (deletion.wait && isArchiveMissing)
-            continue;
-        if (deletion.areArchived && !isArchiveMissing && !IsFirstLook(database, id))
+        const QStringList look = places + QStringList(QString::number(id));
+        if ((deletion.wait && isArchiveMissing) || finished.Contain(look))
             continue;
         std::vector<DeletedImage> left;
         for (std::span rest(deletion.images); !rest.empty();) {
@@ -187,16 +198,19 @@ try {
         for (const QString& stem : series)
             RemoveOrRenewThumbnail(stem, database);
         // Files that went to an archive may lie in one that only another workstation knows.
-        if (left.empty() || (!isArchiveMissing && !deletion.areArchived))
+        if (left.empty() || (!isArchiveMissing && !deletion.areArchived)) {
             TSqlQuery(GetConnection(database.file), "DELETE FROM deletion WHERE id = :id")
                 .Bind("id", id)
                 .Exec();
-        else
+        } else {
             TSqlQuery(GetConnection(database.file), "UPDATE deletion SET files = :files WHERE id = :id")
                 .Bind(
                     "files", QString::fromLatin1(PackImages({left, isArchiveMissing, deletion.areArchived})))
                 .Bind("id", id)
                 .Exec();
+            if (!isArchiveMissing)
+                finished.Add(look);
+        }
     }
 } catch (const Exception& error) {
     // The rows are gone all the same. The next deletion removes these files, too, and so does the next start.

@@ -94,7 +94,7 @@ QString CreateOwnDatabase()
     QStringList archives;
     for (const TOnlineArchive& archive : OnlineArchiveConfig().Archives.Get())
         archives << QDir::cleanPath(ArchiveFolderOf(archive, GetApplication()->GetPicDir()));
-    if (!HoldsStoredImages(pictures) && std::ranges::none_of(archives, HoldsStoredImages))
+    if (!HoldsStoredImages(pictures)) // an archive may be another workstation's
         return {};
     QString warning = Text(text::DatabaseWasMissing).arg(current.path, pictures, Text(text::ImportAFolder));
     if (!archives.isEmpty())
