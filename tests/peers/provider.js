@@ -5,7 +5,7 @@
 //
 // It can be searched for the files of the folder IMAGES, and sends them to the node with that TITLE, which takes images
 // at the port RECEIVER. With a STATUS other than 0000 it gives up with that, as many do, when one can't be sent. With
-// "short" it sends only the first of several, and counts all.
+// one of the words in PARTS it sends only these, and counts all.
 const fs = require('fs');
 const path = require('path');
 const { Client, Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
@@ -36,6 +36,11 @@ function find(request) {
     });
   return { wanted, found: stored.filter(matches) };
 }
+
+const parts = {
+  short: (found) => found.slice(0, 1),
+  gap: (found) => found.slice(0, 1).filter((image) => image !== stored[1]), // which it has lost
+};
 
 class Provider extends Scp {
   associationRequested(association) {
@@ -86,17 +91,18 @@ class Provider extends Scp {
       return callback([response]);
     }
     const { found } = find(request);
+    const sent = parts[status]?.(found) ?? found;
     const givesUp = parseInt(status, 16) !== constants.Status.Success;
     let completed = 0;
     const send = (index) => {
-      if (status === 'short' && index === 1) {
+      if (parts[status] && index === sent.length) {
         response.setCompleted(found.length);
         response.setStatus(constants.Status.Success);
         return callback([response]);
       }
-      if (index < found.length && (!givesUp || completed === index)) {
+      if (index < sent.length && (!givesUp || completed === index)) {
         const client = new Client();
-        const store = new requests.CStoreRequest(found[index].file);
+        const store = new requests.CStoreRequest(sent[index].file);
         store.on('response', (answer) => (completed += answer.getStatus() === constants.Status.Success));
         client.addRequest(store);
         client.on('networkError', () => {});

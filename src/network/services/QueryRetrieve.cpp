@@ -382,7 +382,8 @@ private:
             m_lastCounts = counts; // in place of the counts of the single image
             if (m_arrivals.IsDiskFull())
                 CheckStore();
-            FailUnlessReached(arrivals, status);
+            if (!HasArrived())
+                FailUnlessReached(arrivals, status);
         }
         m_notify(counts);
         if (counts.failed > 0)
