@@ -40,6 +40,8 @@ function find(request) {
 const parts = {
   short: (found) => found.slice(0, 1),
   gap: (found) => found.slice(0, 1).filter((image) => image !== stored[1]), // which it has lost
+  joined: () => stored.slice(0, 1), // in place of all
+  unlisted: (found) => found.slice(0, 1), // and it lists no images
 };
 
 class Provider extends Scp {
@@ -69,8 +71,10 @@ class Provider extends Scp {
 
   cFindRequest(request, callback) {
     const { wanted, found } = find(request);
-    const key = keys[textOf(wanted.QueryRetrieveLevel)];
-    const rows = new Map(found.map(({ values }) => [textOf(values[key]), values]));
+    const level = textOf(wanted.QueryRetrieveLevel);
+    const key = keys[level];
+    const listed = status === 'unlisted' && level === 'IMAGE' ? [] : found;
+    const rows = new Map(listed.map(({ values }) => [textOf(values[key]), values]));
     const answers = [...rows.values()].map((values) => {
       const names = Object.keys(wanted).filter((name) => values[name] !== undefined && name[0] !== '_');
       const row = Object.fromEntries(names.map((name) => [name, values[name]]));
