@@ -3,6 +3,7 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
+#include "frame/gui/TypingGuard.h"
 #include "frame/startup/Edition.h"
 #include "frame/startup/InstanceChannel.h"
 #include "frame/startup/StartPicture.h"
@@ -126,6 +127,7 @@ int Run(int argc, char* argv[])
     ShowPixelsAsTheyAre();
     TApplication application(argc, argv);
     TApplication::setQuitOnLastWindowClosed(false);
+    const TTypingGuard typing;
     SetMessageTitle(Edition().applicationTitle);
 
     QStringList files = TApplication::arguments().mid(1);

@@ -3,6 +3,7 @@
 
 #include "FakeView.h"
 #include "filters/framework/DualBuffer.h"
+#include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/Serializer.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
@@ -161,6 +162,18 @@ TEST_F(WindowLevel, AirOfSignedImagesIsBlackAmongTheColours)
         for (int x = 0; x < 4; ++x)
             EXPECT_EQ(m_target.GetImage().pixel(x, 0) == qRgb(0, 0, 0), air[x]) << kind << ' ' << x;
     }
+}
+
+TEST_F(WindowLevel, HasSoftEndsAgainWhenOneIsChosenAfterAuto)
+{
+    SetHeaderWindow("1000", "2000");
+    m_header.SetString(tag::VOILUTFunction, "SIGMOID");
+    Open();
+    const Levels soft = Render();
+    m_filter->AutoWindow(*m_view, SettingScope::View);
+    EXPECT_EQ(Render().front(), 0);
+    EditValues(*Setting(), nullptr, [](WindowLevelValues& values) { ShowWindow(values, {2000, 1000}); });
+    EXPECT_EQ(Render(), soft);
 }
 
 TEST_F(WindowLevel, ResetGivesEachImageItsOwnWindow)

@@ -234,6 +234,7 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         StoreImage store;
         int maxDiskUsage = 100;
     };
+    const auto take = [](const ReceivedImage&) { return StoreStatus::Success; };
     const auto refuse = [](const ReceivedImage& image) {
         return image.sopInstanceUID == "1.2.3.1" ? StoreStatus::CannotUnderstand : StoreStatus::Success;
     };
@@ -250,7 +251,10 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         {"This workstation can't store what PEER sends (the disk is full)", "C000", 0, fail},
         {"This workstation can't store what PEER sends (the disk is full). 0 of 3 images", "0000", 0, fail},
         {"has sent none of the images (status C000)", "C000", 0, nullptr}, // it knows another port
-        {"3 came", "short", 3, [](const ReceivedImage&) { return StoreStatus::Success; }},
+        {"3 came", "short", 3, take},
+        {"couldn't send 1 of 3 images", "gap", 2, take},
+        {"3 came", "joined", 2, take}, // the same image again, and no third time
+        {"3 came", "unlisted", 1, take},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.text);

@@ -5,7 +5,7 @@
 //
 // It can be searched for the files of the folder IMAGES, and sends them to the node with that TITLE, which takes images
 // at the port RECEIVER. With a STATUS other than 0000 it gives up with that, as many do, when one can't be sent. With
-// "short" it sends only the first of several, and counts all.
+// one of the words in PARTS it sends only these, and counts all.
 const fs = require('fs');
 const path = require('path');
 const { Client, Dataset, Server, Scp, log, requests, responses, constants } = require('dcmjs-dimse');
@@ -37,6 +37,13 @@ function find(request) {
   return { wanted, found: stored.filter(matches) };
 }
 
+const parts = {
+  short: (found) => found.slice(0, 1),
+  gap: (found) => found.slice(0, 1).filter((image) => image !== stored[1]), // which it has lost
+  joined: () => stored.slice(0, 1), // in place of all
+  unlisted: (found) => found.slice(0, 1), // and it lists no images
+};
+
 class Provider extends Scp {
   associationRequested(association) {
     for (const { id } of association.getPresentationContexts()) {
@@ -64,8 +71,10 @@ class Provider extends Scp {
 
   cFindRequest(request, callback) {
     const { wanted, found } = find(request);
-    const key = keys[textOf(wanted.QueryRetrieveLevel)];
-    const rows = new Map(found.map(({ values }) => [textOf(values[key]), values]));
+    const level = textOf(wanted.QueryRetrieveLevel);
+    const key = keys[level];
+    const listed = status === 'unlisted' && level === 'IMAGE' ? [] : found;
+    const rows = new Map(listed.map(({ values }) => [textOf(values[key]), values]));
     const answers = [...rows.values()].map((values) => {
       const names = Object.keys(wanted).filter((name) => values[name] !== undefined && name[0] !== '_');
       const row = Object.fromEntries(names.map((name) => [name, values[name]]));
@@ -86,17 +95,18 @@ class Provider extends Scp {
       return callback([response]);
     }
     const { found } = find(request);
+    const sent = parts[status]?.(found) ?? found;
     const givesUp = parseInt(status, 16) !== constants.Status.Success;
     let completed = 0;
     const send = (index) => {
-      if (status === 'short' && index === 1) {
+      if (parts[status] && index === sent.length) {
         response.setCompleted(found.length);
         response.setStatus(constants.Status.Success);
         return callback([response]);
       }
-      if (index < found.length && (!givesUp || completed === index)) {
+      if (index < sent.length && (!givesUp || completed === index)) {
         const client = new Client();
-        const store = new requests.CStoreRequest(found[index].file);
+        const store = new requests.CStoreRequest(sent[index].file);
         store.on('response', (answer) => (completed += answer.getStatus() === constants.Status.Success));
         client.addRequest(store);
         client.on('networkError', () => {});

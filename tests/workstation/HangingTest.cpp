@@ -404,7 +404,7 @@ TEST_F(Hanging, MammogramsThatComeLaterJoinTheOthers)
     EXPECT_NEAR(SizeIn(0), SizeIn(1), 0.01);
 }
 
-TEST_F(Hanging, AnEarlierStudyOfMammogramsWaitsAmongTheThumbnails)
+TEST_F(Hanging, OnlyAnEarlierStudyOfMammogramsWaitsAmongTheThumbnails)
 {
     const auto open = [](const QStringList& files) {
         OpenFiles(files);
@@ -420,6 +420,17 @@ TEST_F(Hanging, AnEarlierStudyOfMammogramsWaitsAmongTheThumbnails)
     EXPECT_TRUE(SeriesOf("1.4.2024.3.1"));
     open(prior.last(1));
     EXPECT_TRUE(SeriesOf("1.4.2024.4.1")->GetConnection()) << "the user has asked for this one";
+
+    const QStringList newer = MakeMammograms(m_folder, "2028", 0.5).first(2);
+    for (const QString& file : newer) {
+        TDicomObject object;
+        object.LoadFromFile(file);
+        object.Data().Remove(tag::ViewCodeSequence); // so that no place is waiting for it
+        object.SaveToFile(file);
+    }
+    open(newer);
+    EXPECT_TRUE(Shown().find("1.4.2028.") != std::string::npos)
+        << "the newer study is on the screen: " << Shown();
 }
 
 // Whoever puts them there.

@@ -32,7 +32,7 @@ bool IsMammogram(const TInstance& instance)
 }
 
 // Mammograms have places of their own. One that found none doesn't take that of another image of its study,
-// nor that of the patient's other mammograms in the window.
+// nor that of a newer mammogram of the patient in the window.
 bool IsLeftOver(const TInstance& instance, const TStudy& study, const ISeriesArea* active)
 {
     if (!IsMammogram(instance) || !GUIConfig().IsMammoModuleActive())
@@ -42,8 +42,9 @@ bool IsLeftOver(const TInstance& instance, const TStudy& study, const ISeriesAre
         if (!connection || series->GetStudy().get() == &study)
             return connection != nullptr;
         const auto images = series->GetReadAccess();
-        return active && connection->GetSeriesArea()->GetSeriesGrid() == active->GetSeriesGrid()
-            && !images.IsEmpty() && IsMammogram(*images[0]);
+        return active && study.GetDateTime() < series->GetStudy()->GetDateTime()
+            && connection->GetSeriesArea()->GetSeriesGrid() == active->GetSeriesGrid() && !images.IsEmpty()
+            && IsMammogram(*images[0]);
     };
     return std::ranges::any_of(study.GetPatient()->GetReadAccess(),
         [&](const auto& other) { return std::ranges::any_of(other->GetReadAccess(), isInTheWay); });

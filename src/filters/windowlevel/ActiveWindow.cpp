@@ -33,4 +33,5 @@ void ShowWindow(WindowLevelValues& values, const GreyWindow& window)
 {
     values.window = window.width;
     values.level = window.centre;
+    values.isForRange = false;
 }

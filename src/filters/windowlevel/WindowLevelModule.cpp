@@ -93,10 +93,12 @@ TWindowLevelModule::TWindowLevelModule(QWidget* parent)
         Change([&](WindowLevelValues& values) { ShowWindow(values, rounded); });
     });
     connect(m_bar, &TWindowLevelBar::RangeChanged, this, &TWindowLevelModule::ShowRange);
-    connect(m_window, &QDoubleSpinBox::valueChanged, this,
-        [](double value) { Change([&](WindowLevelValues& values) { values.window = value; }); });
-    connect(m_level, &QDoubleSpinBox::valueChanged, this,
-        [](double value) { Change([&](WindowLevelValues& values) { values.level = value; }); });
+    connect(m_window, &QDoubleSpinBox::valueChanged, this, [](double value) {
+        Change([&](WindowLevelValues& values) { ShowWindow(values, {value, values.level}); });
+    });
+    connect(m_level, &QDoubleSpinBox::valueChanged, this, [](double value) {
+        Change([&](WindowLevelValues& values) { ShowWindow(values, {values.window, value}); });
+    });
     connect(m_inverse, &QCheckBox::toggled, this,
         [](bool inverse) { Change([&](WindowLevelValues& values) { values.inverse = inverse; }); });
     connect(m_colours, &QSlider::valueChanged, this,

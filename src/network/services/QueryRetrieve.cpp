@@ -345,25 +345,25 @@ private:
             CheckStore();
             throw EAbort(Text(text::RetrieveIncomplete).arg(m_node.calledAETitle, status) + HowManyCame());
         }
-        FetchMissing(std::move(images), status);
+        FetchMissing(std::move(images), status, false);
     }
 
-    // Some a node calls it a success when it has sent a part.
+    // Some a node calls it a success when it has sent a part. Only its list tells what is missing: others
+    // count an image twice.
     void FetchRest(const TDataset& identifiers, const QString& status)
     {
-        const int came = m_arrivals.CountImages(m_studies);
         std::vector<NodeKeys> images;
         try {
             CollectImages(NodeKeys::Of(identifiers), images);
         } catch (const EAbort&) { // it doesn't tell what there is
-            images.clear();
+            return;
         }
-        if (images.empty() && !m_stop.stop_requested())
-            FailForMissing({.completed = came, .failed = m_promised - came});
-        FetchMissing(std::move(images), status);
+        if (!images.empty())
+            FetchMissing(std::move(images), status, true);
     }
 
-    void FetchMissing(std::vector<NodeKeys> images, const QString& status)
+    // A node that has succeeded may have sent the listed slices as one image. It sends that again, then.
+    void FetchMissing(std::vector<NodeKeys> images, const QString& status, bool hasSucceeded)
     {
         const int count = static_cast<int>(images.size());
         std::erase_if(images, [came = m_arrivals.GetImages()](const NodeKeys& image) {
@@ -374,15 +374,24 @@ private:
         const TArrivals arrivals; // begins anew: the caller so far may have been another node
         for (const NodeKeys& image : images) {
             m_notify(counts);
+            const QSet<QString> before = m_arrivals.GetImages();
+            const TArrivals sent;
             const auto answer = Request(*image.MakeDataset());
             if (!answer)
                 return; // stopped
+            const bool hasCome = m_arrivals.GetImages().contains(image.values.back());
+            if (hasSucceeded && !hasCome && !sent.GetImages().isEmpty()
+                && before.contains(sent.GetImages())) {
+                counts = {.completed = count};
+                break;
+            }
             --counts.remaining;
-            ++(m_arrivals.GetImages().contains(image.values.back()) ? counts.completed : counts.failed);
+            ++(hasCome ? counts.completed : counts.failed);
             m_lastCounts = counts; // in place of the counts of the single image
             if (m_arrivals.IsDiskFull())
                 CheckStore();
-            FailUnlessReached(arrivals, status);
+            if (!HasArrived())
+                FailUnlessReached(arrivals, status);
         }
         m_notify(counts);
         if (counts.failed > 0)

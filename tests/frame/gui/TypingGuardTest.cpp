@@ -1,0 +1,58 @@
+#include "frame/gui/TypingGuard.h"
+
+#include "support/WaitFor.h"
+
+#include <QLineEdit>
+#include <QPushButton>
+#include <QShortcut>
+#include <QTest>
+#include <QVBoxLayout>
+
+#include <gtest/gtest.h>
+
+TEST(TypingGuard, WhatWasMeantForAFieldRunsNoCommand)
+{
+    const TTypingGuard guard;
+    QWidget window;
+    auto* const layout = new QVBoxLayout(&window);
+    auto* const field = new QLineEdit;
+    auto* const ok = new QPushButton;
+    layout->addWidget(field);
+    layout->addWidget(ok);
+    int heard = 0;
+    QObject::connect(ok, &QPushButton::clicked, [&] { ++heard; });
+    QObject::connect(
+        new QShortcut(QKeySequence("t"), &window), &QShortcut::activated, &window, [&] { ++heard; });
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    QWindow* const keyboard = window.windowHandle();
+    const auto goOn = [&] {
+        heard = 0;
+        QTest::keyClick(keyboard, Qt::Key_T);
+        QTest::keyClick(keyboard, Qt::Key_Space);
+        return heard;
+    };
+
+    struct Case
+    {
+        const char* last; // what the user did before something else got the focus
+        std::function<void()> act;
+        int heard;
+    };
+    const Case cases[] = {
+        {"a letter", [&] { QTest::keyClick(keyboard, Qt::Key_A); }, 0},
+        {"a capital to come", [&] { QTest::keyPress(keyboard, Qt::Key_Shift, Qt::ShiftModifier); }, 0},
+        {"Enter", [&] { QTest::keyClick(keyboard, Qt::Key_Return); }, 2},
+        {"a shortcut", [&] { QTest::keyClick(keyboard, Qt::Key_S, Qt::ControlModifier); }, 2},
+        {"a click", [&] { QTest::mouseClick(field, Qt::LeftButton); }, 2},
+    };
+    for (const Case& c : cases) {
+        field->setFocus();
+        QTest::keyClicks(field, "mass");
+        c.act();
+        ok->setFocus();
+        EXPECT_EQ(goOn(), c.heard) << c.last;
+        EXPECT_TRUE(WaitFor([&] { return !guard.IsWaitingForPause(); }));
+        EXPECT_EQ(goOn(), 2) << "after a pause";
+    }
+}
