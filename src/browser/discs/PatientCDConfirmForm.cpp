@@ -105,21 +105,19 @@ void AddToPatientDisc(const CommandContext& context)
         ShowPatientMediumForm(window);
         return;
     }
-    const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
-    const int patientKey = GetPatientKey(*active);
-    const Items selected = Collect(ImageScope::Selected); // another image may be active after the question
-    TPatientCDConfirmForm choice(
-        KeepOf(patientKey, selected).size(), KeepOf(patientKey, Collect(ImageScope::Open)).size(), window);
+    const auto count = [key = GetPatientKey(*context.view->GetDataItem())](
+                           ImageScope scope) { return KeepOf(key, Collect(scope)).size(); };
+    TPatientCDConfirmForm choice(count(ImageScope::Selected), count(ImageScope::Open), window);
     if (choice.exec() != QDialog::Accepted)
         return;
-    RequireOpen(*context.view);
+    const std::shared_ptr<IDataItem> active = RequireOpen(*context.view);
     Items items{active};
     std::vector<OpenedStudy> studies;
     if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All) {
         studies = GetOpenedStudies(PatientOf(*active));
-        items = CollectAll(patientKey, studies);
+        items = CollectAll(GetPatientKey(*active), studies);
     } else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
-        items = selected;
+        items = Collect(ImageScope::Selected);
     std::vector<ImagedPatient> known;
     const auto patientOf = [&](const IDataItem& item) { return known[JoinStudy(known, PatientOf(item))]; };
     for (const auto& item : items)

@@ -17,6 +17,8 @@
 #include "routing/anonymous/Anonymizer.h"
 #include "routing/queue/SendQueueRunner.h"
 
+#include <QTimer>
+
 namespace {
 
 using Views = std::vector<std::shared_ptr<IViewItem>>;
@@ -30,18 +32,12 @@ void WarnWithoutService()
     ShowMessage(Text(text::DicomServiceNotRunning));
 }
 
-struct ChosenImages
+// Images of other patients don't leave.
+std::size_t Count(ImageScope scope, const IDataItem& active)
 {
-    PatientViews images;
-    bool isPartial = false; // others are still being loaded
-};
-
-ChosenImages Find(ImageScope scope, IDataItem& active)
-{
-    PatientViews images = KeepViewsOfPatient(GetViewsOf(FindMeantImages(scope)), active);
-    const bool mayBePartial = scope != ImageScope::Selected || images.views.size() > 1;
-    const bool isPartial = mayBePartial && IsAnyBeingLoaded(images.views);
-    return {std::move(images), isPartial};
+    const ImagedPatient patient = PatientOf(active);
+    return std::size_t(std::ranges::count_if(FindMeantImages(scope),
+        [&](const MeantImage& image) { return IsSamePatient(PatientOf(*image.item), patient); }));
 }
 
 // The answer is false when the user cancels.
@@ -79,20 +75,32 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 
 }
 
-// Other images may come to the screen while the user chooses a station: he means those of before.
+// More images may come while the user chooses a station, and others may be corrected or closed.
 void SendViewerImages(const IViewItem& active, QWidget* parent)
 {
-    const ChosenImages selected = Find(ImageScope::Selected, *active.GetDataItem());
-    const ChosenImages all = Find(ImageScope::ShownSeries, *active.GetDataItem());
     WarnWithoutService();
     TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
-    choice.ShowCounts(selected.images.views.size(), all.images.views.size());
+    const auto showCounts = [&] {
+        if (const auto image = active.GetDataItem())
+            choice.ShowCounts(Count(ImageScope::Selected, *image), Count(ImageScope::ShownSeries, *image));
+    };
+    showCounts();
+    QTimer counts;
+    counts.callOnTimeout(showCounts);
+    counts.start(std::chrono::seconds(1));
     if (!choice.Execute())
         return;
-    const auto& [images, isPartial] = choice.SendSelectedOnly() ? selected : all;
-    RequireOpen(images.views);
-    if (ConfirmWithoutOthers(images) && (!isPartial || AskOkCancel(Text(text::OthersBeingLoaded))))
-        Send(images.views, choice, parent);
+    counts.stop();
+    const std::shared_ptr<IDataItem> image = RequireOpen(active);
+    const ImageScope scope = choice.SendSelectedOnly() ? ImageScope::Selected : ImageScope::ShownSeries;
+    const PatientViews chosen = KeepViewsOfPatient(GetViewsOf(FindMeantImages(scope)), *image);
+    if (chosen.views.empty())
+        throw Exception(Text(text::ImagesClosedMeanwhile));
+    if (!ConfirmWithoutOthers(chosen))
+        return;
+    const bool mayBePartial = scope != ImageScope::Selected || chosen.views.size() > 1;
+    if (!mayBePartial || !IsAnyBeingLoaded(chosen.views) || AskOkCancel(Text(text::OthersBeingLoaded)))
+        Send(chosen.views, choice, parent);
 }
 
 // Views are made after the choice: the next scan may have taken the place of one on the screen by then.

@@ -2,6 +2,8 @@
 
 #include "data/container/DataContainer.h"
 #include "data/container/SeriesConnection.h"
+#include "data/items/DicomDataFactory.h"
+#include "data/items/ImageFacts.h"
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/IDService.h"
 #include "frame/services/ServiceAccessors.h"
@@ -13,11 +15,15 @@ namespace {
 
 using Views = std::vector<std::shared_ptr<IViewItem>>;
 
-QString StoredSeriesOf(const IDataItem& item)
+// X-rays are shown as a series each, whatever series they are stored in. Nothing for other images.
+std::optional<std::pair<int, QString>> SeriesOfLoneImage(const TInstance& instance)
 {
-    const auto* const image = dynamic_cast<const IImageItem*>(&item);
-    const QString stored = image ? image->GetStoredSeriesInstanceUID() : QString();
-    return stored.isEmpty() ? StripSeriesUIDSuffix(item.GetSeriesInstanceUID()) : stored;
+    const auto* const image = dynamic_cast<const IImageItem*>(instance.GetDataItem().get());
+    if (!image || !IsShownAlone(image->GetModality(), ConfiguredSplitting()))
+        return {};
+    const QString stored = image->GetStoredSeriesInstanceUID();
+    return std::pair(instance.GetKeys().patient,
+        stored.isEmpty() ? StripSeriesUIDSuffix(image->GetSeriesInstanceUID()) : stored);
 }
 
 std::vector<MeantImage> ImagesOf(const Views& views)
@@ -36,27 +42,31 @@ std::vector<MeantImage> SelectImages(const std::function<bool(const TInstance&)>
     return images;
 }
 
-// All of the series in one area, or in all. An area may show pictures in place of the images that they were
-// made from: then these are meant.
-std::vector<MeantImage> FindShownSeries(const ISeriesArea* only = nullptr)
+// What an area shows, in its order, without images that the user has removed from it. X-rays of its series
+// belong to it, also those without a place.
+std::vector<MeantImage> FindShownSeries(
+    const std::function<Views(const ISeriesArea&)>& viewsOf, const ISeriesArea* only = nullptr)
 {
-    std::set<std::pair<int, QString>> series; // of each patient
+    std::set<std::pair<int, QString>> shown; // series of X-rays
+    const auto isMeant = [&](const IViewItem* view) { return view && (!only || view->GetOwner() == only); };
     GetDataContainer2().SelectInstances([&](const TInstance& image) {
-        const auto view = FindView(image);
-        if (view && (!only || view->GetOwner() == only))
-            series.emplace(image.GetKeys().patient, StoredSeriesOf(*image.GetDataItem()));
+        if (isMeant(FindView(image).get()))
+            if (const auto series = SeriesOfLoneImage(image))
+                shown.insert(*series);
         return false;
     });
     std::vector<MeantImage> images;
     std::set<const ISeriesArea*> areas;
-    for (MeantImage& image : SelectImages([&](const TInstance& image) {
-             return series.contains({image.GetKeys().patient, StoredSeriesOf(*image.GetDataItem())});
-         })) {
-        ISeriesArea* const area = image.view ? image.view->GetOwner() : nullptr;
-        if (!area)
-            images.push_back(std::move(image));
-        else if (areas.insert(area).second)
-            std::ranges::move(ImagesOf(area->GetViews()), std::back_inserter(images));
+    for (const auto& instance : GetDataContainer2().SelectInstances([](const TInstance&) { return true; })) {
+        const auto view = FindView(*instance);
+        const auto series = instance->GetSeries();
+        const auto lone = SeriesOfLoneImage(*instance);
+        if (isMeant(view.get())) {
+            if (areas.insert(view->GetOwner()).second)
+                std::ranges::move(ImagesOf(viewsOf(*view->GetOwner())), std::back_inserter(images));
+        } else if (lone && shown.contains(*lone) && (view || !series || !series->GetConnection())) {
+            images.push_back({instance->GetDataItem(), view});
+        }
     }
     return images;
 }
@@ -71,10 +81,14 @@ std::vector<MeantImage> FindMeantImages(ImageScope scope)
         return ImagesOf(gui->CollectViewItems());
     case ImageScope::ActiveSeries: {
         const ISeriesArea* const area = gui->GetActiveSeriesArea();
-        return area ? FindShownSeries(area) : std::vector<MeantImage>();
+        const auto viewsOf = [](const ISeriesArea& shown) { return shown.GetViews(); };
+        return area ? FindShownSeries(viewsOf, area) : std::vector<MeantImage>();
     }
     case ImageScope::ShownSeries:
-        return FindShownSeries();
+        return FindShownSeries([](const ISeriesArea& shown) {
+            const auto views = shown.GetConnection()->GetViews().GetReadAccess();
+            return Views(views.begin(), views.end());
+        });
     case ImageScope::Unsaved:
         return SelectImages([](const TInstance& image) { return IsUnsaved(*image.GetDataItem()); });
     case ImageScope::Open:

@@ -11,8 +11,8 @@ class IViewItem;
 enum class ImageScope
 {
     Selected,     // in any window, and the active one
-    ActiveSeries, // as it is stored: X-rays are shown as a series each
-    ShownSeries,  // the same of all series on the screen
+    ActiveSeries, // also X-rays of it without a place on the screen; pictures that were made from it
+    ShownSeries,  // the same of all series on the screen, but the images that such pictures were made from
     Unsaved,
     Open
 };
