@@ -114,7 +114,12 @@ void TInstanceChannel::Accept()
             socket->abort();
             continue;
         }
-        connect(socket, &QLocalSocket::readyRead, this, [this, socket] {
+        // Queued, as the socket still works when it tells: a sender that goes while the user is asked takes
+        // it along.
+        const auto take = [this, caller = QPointer(socket)] {
+            QLocalSocket* const socket = caller;
+            if (!socket)
+                return;
             QDataStream stream(socket);
             InstanceRequest request{};
             QStringList values;
@@ -137,6 +142,7 @@ void TInstanceChannel::Accept()
             } else if (answer() || request != InstanceRequest::Open) { // an Open without a sender was revoked
                 m_receiver(request, values);
             }
-        });
+        };
+        connect(socket, &QLocalSocket::readyRead, this, take, Qt::QueuedConnection);
     }
 }

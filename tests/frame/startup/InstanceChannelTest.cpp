@@ -6,6 +6,7 @@
 #include <QLocalServer>
 #include <QLocalSocket>
 #include <QTemporaryDir>
+#include <QTimer>
 
 #include <gtest/gtest.h>
 
@@ -88,4 +89,44 @@ TEST(InstanceChannel, AsksABusyInstanceOnceUntilTheUserGivesUp)
     EXPECT_TRUE(WaitFor([&] { return IsReady(patient); }));
     EXPECT_FALSE(patient.get());
     EXPECT_EQ(received, QStringList("a.dcm"));
+}
+
+// A scanner's program doesn't wait for the answer of the user, and may tell of more meanwhile.
+TEST(InstanceChannel, SendersComeAndGoWhileTheUserIsAsked)
+{
+    const QTemporaryDir runtime;
+    qputenv("XDG_RUNTIME_DIR", runtime.path().toUtf8());
+    TInstanceChannel asking;
+    ASSERT_TRUE(asking.Listen());
+    const auto send = [](const QString& message) {
+        return std::async(std::launch::async,
+            [=] { return TInstanceChannel::Send(InstanceRequest::ScannerMessage, {message}); });
+    };
+    QStringList received;
+    QByteArrayList others;
+    asking.SetReceiver([&](InstanceRequest, const QStringList& values) {
+        received << values;
+        if (values.first() != "asks")
+            return true;
+        auto next = send("next");
+        QEventLoop question; // as that of a dialog: what has ended meanwhile is deleted
+        QTimer user;
+        user.callOnTimeout([&] {
+            if (!IsReady(next))
+                return;
+            user.stop();
+            auto* const last = new QObject;
+            QObject::connect(last, &QObject::destroyed, &question, &QEventLoop::quit);
+            last->deleteLater();
+        });
+        user.start(1);
+        question.exec();
+        for (int size = 0; size < 8 * 1024; ++size) // others get the memory of what was deleted
+            others << QByteArray(size / 8, '\xff');
+        return next.get();
+    });
+    auto first = send("asks");
+    EXPECT_TRUE(WaitFor([&] { return received.size() == 2 && IsReady(first); }));
+    EXPECT_TRUE(first.get());
+    EXPECT_EQ(received, QStringList({"asks", "next"}));
 }
