@@ -79,6 +79,7 @@ protected:
         const QString object = step.section(u' ', -1);
         static const std::map<QString, void (WhoseImage::*)(const QString&)> kActions = {
             {"new", &WhoseImage::Enter},
+            {"old", &WhoseImage::StoreFormer},
             {"look up", &WhoseImage::LookUp},
             {"pick", &WhoseImage::Pick},
             {"open", &WhoseImage::Open},
@@ -120,7 +121,9 @@ protected:
         ASSERT_TRUE(WaitFor([this] { return !m_studies->HasStudy(); }));
     }
 
-    TDBPatient& Store(const QString& name)
+    // Who was here last year, and has no study of today.
+    void StoreFormer(const QString& name) { Store(name, QDate::currentDate().addYears(-1)); }
+    TDBPatient& Store(const QString& name, const QDate& date = QDate::currentDate())
     {
         const auto [entry, isNew] = m_patients.try_emplace(name);
         auto& [patient, study] = entry->second;
@@ -128,7 +131,7 @@ protected:
             patient.patientName = name;
             patient.patientID = "ID of " + name;
             study.studyInstanceUID = QString("1.2.%1").arg(++m_lastStudy);
-            study.studyDate = QDate::currentDate();
+            study.studyDate = date;
             TCorrection().AddStudy(patient, study);
         }
         return patient;
@@ -333,7 +336,7 @@ protected:
 
     QTemporaryDir m_folder;
     std::map<QString, std::pair<TDBPatient, TDBStudy>> m_patients;
-    int m_lastStudy = 0;
+    static inline int m_lastStudy = 0; // what the user has agreed to is known by it
     QDockWidget* m_panel = nullptr;
     TStudyChooser* m_studies = nullptr;
     TDataSelector* m_list = nullptr;
@@ -597,13 +600,8 @@ TEST_F(WhoseImage, ComesIntoAnotherStudyOnlyWhenTheUserMeansIt)
 // He is opened by a double click, and what he came for today isn't entered yet.
 TEST_F(WhoseImage, ComesIntoAStudyOfAnEarlierDayOnlyWhenTheUserMeansIt)
 {
-    for (const char* name : {"Jane", "John"}) {
-        m_patients[name].second.studyDate = QDate::currentDate().addYears(-1);
-        m_patients[name].second.studyInstanceUID = QStringLiteral("1.2.60%1").arg(m_patients.size());
-        m_patients[name].first.patientName = name;
-        m_patients[name].first.patientID = QStringLiteral("ID of ") + name;
-        TCorrection().AddStudy(m_patients[name].first, m_patients[name].second);
-    }
+    for (const char* name : {"Jane", "John"})
+        StoreFormer(name);
     const TMessageAnswers user({Answer::Cancel, Answer::Ok});
     Do("open Jane");
     ASSERT_TRUE(Ordered());
@@ -622,8 +620,38 @@ TEST_F(WhoseImage, ComesIntoAStudyOfAnEarlierDayOnlyWhenTheUserMeansIt)
     EXPECT_EQ(Owners(), "Jane Jane");
     Do("image 4");
     EXPECT_EQ(Owners(), "Jane Jane John John");
-    EXPECT_EQ(later.Texts().size(), 3) << later.Texts().join('\n').toStdString();
+    EXPECT_EQ(later.Texts().size(), 4) << later.Texts().join('\n').toStdString();
     Clear();
+}
+
+// The scanner stands at another computer, and tells of each image.
+TEST_F(WhoseImage, ThatWaitsComesToNobodyElseWithoutAQuestion)
+{
+    ScanConfig().SettingsOf(kTwain).ScanExePath = QString();
+    const struct
+    {
+        const char* name;
+        const char* steps;
+        Answer first; // and "No" from then on
+        const char* owners;
+        int questions; // and messages
+    } kCases[] = {
+        {"it was refused for a former study", "old John, open John, image 1, open Jill, image 2",
+            Answer::Cancel, "Jill", 3},
+        {"nobody was open", "image 1, open Jill, image 2", Answer::No, "Jill", 2},
+        {"nobody said whose it is", "new John, image 1, open Jill, image 2", Answer::Cancel, "Jill", 2},
+        {"the next patient's waits, too", "image 1, open Jill, image 2, open Jack, image 3", Answer::Cancel,
+            "Jack", 3},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const TMessageAnswers user({c.first, Answer::No});
+        for (const QString& step : QString(c.steps).split(", "))
+            Do(step);
+        EXPECT_EQ(Owners().toStdString(), c.owners);
+        EXPECT_EQ(user.Texts().size(), c.questions) << user.Texts().join('\n').toStdString();
+        Clear();
+    }
 }
 
 // The scanner's program is still open for the old one.

@@ -43,6 +43,12 @@ TFormerFiles& GetStuckImages()
     return images;
 }
 
+TFormerFiles& GetWaitingImages()
+{
+    static TFormerFiles images;
+    return images;
+}
+
 TFormerFiles& GetFormerSideFiles()
 {
     static TFormerFiles files;

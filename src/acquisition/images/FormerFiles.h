@@ -48,5 +48,8 @@ private:
 // but for those that couldn't be converted either: the disk may have been full, and his next scan tries
 // again.
 TFormerFiles& GetStuckImages();
+// Images that the user left in their folder when he was asked or told about them: whoever is scanned next, he
+// is asked again.
+TFormerFiles& GetWaitingImages();
 // What was written beside images of earlier patients, and never went along with one.
 TFormerFiles& GetFormerSideFiles();

@@ -40,12 +40,21 @@ bool MayUseFolder(QLockFile& lock)
     return AskOkCancel(Text(text::OthersScanIntoFolder).arg(computer));
 }
 
-// Leaves only files that are older than the newest scan, whose images were written in quick succession.
+// Leaves only files that are older than the newest scan, whose images were written in quick succession, and
+// those that wait already.
 void KeepOlder(QStringList& files)
 {
     const auto time = [](const QString& file) { return QFileInfo(file).lastModified(); };
     if (const auto newest = std::ranges::max_element(files, {}, time); newest != files.end())
-        files.removeIf([newest = *newest](const QString& file) { return !IsMuchOlder(file, newest); });
+        files.removeIf([newest = *newest](const QString& file) {
+            return !IsMuchOlder(file, newest) && !GetWaitingImages().Contain(file);
+        });
+}
+
+void LetWait(const QStringList& files)
+{
+    for (const QString& file : files)
+        GetWaitingImages().Add(file);
 }
 
 std::pair<QString, int> StudyOf(const ScanOrder& order)
@@ -280,6 +289,8 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
         const QString question =
             Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
         const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
+        if (answer == Answer::Cancel)
+            LetWait(FindScans(driver, order.scanner, order.scanner.imageFolder).files); // also the newest
         if (answer != Answer::No)
             return answer != Answer::Cancel;
         QStringList stuck;
@@ -358,13 +369,18 @@ void TScanner::Announce()
         const QScopedValueRollback announcing(m_isAnnouncing, true);
         Q_EMIT ImagesAnnounced();
     }
+    if (GetOrder())
+        return;
+    const ScannerSetup scanner = GetScannerSetup();
+    if (const ScannerDriver* const driver = FindScannerDriver(scanner.type))
+        Enqueue([=] { LetWait(FindScans(*driver, scanner, scanner.imageFolder).files); });
     TellOfWaitingImages();
 }
 
 // Once, however many images are announced while the user is away.
 void TScanner::TellOfWaitingImages()
 {
-    if (GetOrder() || std::exchange(m_isTelling, true))
+    if (std::exchange(m_isTelling, true))
         return;
     const auto end = qScopeGuard([this] { m_isTelling = false; });
     ShowMessage(Text(text::ScansWaitForPatient));
