@@ -684,10 +684,17 @@ TEST_F(WhoseImage, FollowsItsPatientIntoAnotherStudy)
         return order && order->study.studyInstanceUID == next.studyInstanceUID;
     }));
     Do("image 2");
-    // He looks at the old one, which isn't that of new images.
-    BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = old.studyInstanceUID}, Window());
-    Do("image 3");
-    EXPECT_EQ(studies(), m_patients["Jane"].second.studyInstanceUID + " 1.2.701 1.2.701");
+    // He looks at others, which aren't those of new images.
+    TDBStudy newer;
+    newer.studyInstanceUID = "1.2.702";
+    newer.studyDate = QDate::currentDate();
+    newer.studyTime = QTime(23, 59, 59);
+    TCorrection().AddStudy(jane, newer);
+    for (const TDBStudy& other : {newer, old}) {
+        ShowAsCurrent({.patient = jane.GetIdentity(), .studyInstanceUID = other.studyInstanceUID});
+        Do("image 3");
+    }
+    EXPECT_EQ(studies(), m_patients["Jane"].second.studyInstanceUID + " 1.2.701 1.2.701 1.2.701");
     EXPECT_EQ(user.Texts().size(), 0) << user.Texts().join('\n').toStdString();
     Clear();
 }

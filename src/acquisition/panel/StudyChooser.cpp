@@ -190,7 +190,7 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
 
     const IDataContainer2& container = GetDataContainer2();
     m_currentStudy = container.GetCurrentStudyKey();
-    const bool isPicked = std::exchange(m_hasTurned, false);
+    const bool isEntered = std::exchange(m_hasTurned, false) && IsEntered(m_currentStudy);
     const bool isCurrent = found && container.GetCurrentPatientKey() == patientKey;
     const QString current =
         isCurrent ? GetIDService().GetStudyUID(container.GetCurrentStudyKey()) : QString();
@@ -207,9 +207,7 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
         m_followed = current;
     m_studyList->setEnabled(found.has_value());
     Q_EMIT Changed();
-    // Who opens a study of an earlier day only looks at it.
-    const int row = m_studyList->currentIndex();
-    if (isPicked && row >= 0 && row == currentRow && !IsOfEarlierDay(m_found->studies[row]))
+    if (isEntered && currentRow >= 0 && m_studyList->currentIndex() == currentRow)
         Q_EMIT StudyPicked();
 }
 

@@ -134,6 +134,7 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
 void BeginStudy(const TImageKeys& study, const IViewerWindow& window)
 {
     LeaveFormerRequests(window.GetWindowTag());
+    SetEntered(GetIDService().GetStudyKey(study.studyInstanceUID));
     ShowAsCurrent(study);
 }
 

@@ -11,6 +11,7 @@ struct UserChoice
 {
     QHash<int, int> studies; // by the key of the patient: that of his study that was current last
     std::optional<TDicomIdfrs> lookedUp;
+    int entered = -1;
     std::shared_ptr<const TLoadAction> moment; // when the user last picked or entered a study himself
 };
 
@@ -25,6 +26,8 @@ void SetCurrent(IDataContainer2& container, int patientKey, int studyKey)
     container.SetCurrentPatientKey(patientKey);
     container.SetCurrentStudyKey(studyKey);
     Choice().lookedUp.reset();
+    if (studyKey != Choice().entered)
+        Choice().entered = -1;
 }
 
 bool HasImages(TStudy& study)
@@ -72,6 +75,16 @@ void LeaveStudy(IDataContainer2& container, int studyKey)
     container.SetCurrentStudyKey(-1);
     if (const auto node = container.FindStudy(study); node && !HasImages(*node))
         container.RemoveStudy(study);
+}
+
+void SetEntered(int studyKey)
+{
+    Choice().entered = studyKey;
+}
+
+bool IsEntered(int studyKey)
+{
+    return studyKey >= 0 && studyKey == Choice().entered;
 }
 
 void SetLookedUp(const TDicomIdfrs& study)

@@ -23,6 +23,11 @@ bool AwaitsFirstImage(IDataContainer2& container);
 // else's, so nobody is current.
 void LeaveStudy(IDataContainer2& container, int studyKey);
 
+// The study that the user has just entered, until he turns to another one: he means it for the next image,
+// whereas one that he opens or picks may only be looked at.
+void SetEntered(int studyKey);
+bool IsEntered(int studyKey);
+
 // The study that a list has selected since, without being asked to. The user may mean it: whoever assigns
 // something to the current patient asks him first.
 void SetLookedUp(const TDicomIdfrs& study);
