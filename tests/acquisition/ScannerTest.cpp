@@ -100,6 +100,39 @@ TEST_F(Scanner, BringsNoBackupThatWasReplaced)
     EXPECT_EQ(files.size(), 0);
 }
 
+TEST_F(Scanner, KeepsABackupUntilAPatientHasItsImages)
+{
+    ScanConfig().MaxBackup = 2;
+    TScanner refused([](const QStringList&, const ScanOrder&) { return false; });
+    order.scanner = GetScannerSetup();
+    for (const char* name : {"images/r1.tif", "images/r2.tif", "images/r3.tif"}) {
+        Write(name, MakeTiff({}));
+        refused.Scan(order);
+        ASSERT_TRUE(WaitFor([&] { return !refused.IsBusy(); }));
+    }
+    const auto scanTwice = [this] {
+        for (int i = 0; i < 2; ++i) {
+            Write("images/a.tif", MakeTiff({}));
+            Scan();
+        }
+    };
+    const auto kept = [] {
+        QStringList names;
+        for (const ScanBackup& backup : ListBackups())
+            names += QDir(backup.folder).entryList({"*.tif"});
+        names.sort();
+        return names.join(' ');
+    };
+    scanTwice();
+    EXPECT_EQ(kept(), "a.tif r1.tif r2.tif r3.tif");
+    files.clear();
+    scanner.ImportBackup(order, *ReadBackup(BackupFolder(1)));
+    ASSERT_TRUE(WaitFor([this] { return files.size() == 1 && !scanner.IsBusy(); }));
+    scanTwice();
+    EXPECT_EQ(kept(), "a.tif a.tif r2.tif r3.tif");
+    EXPECT_EQ(answers.Texts(), QStringList());
+}
+
 TEST_F(Scanner, AsksAboutImagesThatAnEarlierScanHasLeft)
 {
     Write("scan.sh", "touch \"$1/started\"; cp \"$1/../new.tif\" \"$1\"");

@@ -14,6 +14,8 @@
 namespace {
 
 const QString kPatientFile = QStringLiteral("Patient.txt");
+const QString kWaitingFile = QStringLiteral("Waiting.txt"); // while no patient has got the images
+constexpr int kMostBackups = 99;
 
 // Moves a file, also to another disk, and keeps its time: that tells which image was the last.
 bool Move(const QString& source, const QString& target)
@@ -35,6 +37,19 @@ void WritePatientFile(const QString& folder, const ScanOrder& order)
     WriteTextFile(folder + kPatientFile, lines);
 }
 
+// The folders are used in turn. Further ones follow when images wait in all of them.
+std::optional<int> FindFreeBackup()
+{
+    const auto isFree = [](int number) { return !QFileInfo::exists(BackupFolder(number) + kWaitingFile); };
+    const int count = ScanConfig().MaxBackup;
+    for (int tries = 0; tries < count; ++tries)
+        if (const std::optional<int> number = TScanConfig::NextBackup(); !number || isFree(*number))
+            return number;
+    for (int number = count + 1; number <= kMostBackups; ++number)
+        if (isFree(number))
+            return number;
+    return {};
+}
 }
 
 QStringList FindCompanions(const QString& image, const QStringList& names)
@@ -87,7 +102,7 @@ std::optional<ScanBackup> ReadBackup(const QString& folder)
 std::vector<ScanBackup> ListBackups()
 {
     std::vector<ScanBackup> backups;
-    for (int number = 1; number <= ScanConfig().MaxBackup; ++number)
+    for (int number = 1; number <= kMostBackups; ++number)
         if (auto backup = ReadBackup(BackupFolder(number)))
             backups.push_back(std::move(*backup));
     std::ranges::sort(backups, std::greater(),
@@ -102,7 +117,7 @@ MovedScans MoveToBackup(const ScannerDriver& driver, const QStringList& images, 
     const QString source = QFileInfo(images.first()).path() + u'/';
     if (IsBackup(source))
         return {source, {}};
-    const std::optional<int> number = TScanConfig::NextBackup();
+    const std::optional<int> number = FindFreeBackup();
     const QString target = BackupFolder(number.value_or(0));
     if (number)
         QDir(target).removeRecursively();
@@ -123,9 +138,17 @@ MovedScans MoveToBackup(const ScannerDriver& driver, const QStringList& images, 
             QFile::remove(file);
     }
     try {
+        if (moved.stuck.size() < images.size())
+            WriteTextFile(target + kWaitingFile, {});
         WritePatientFile(target, order);
     } catch (const Exception&) {
         // The images are worth more than the file that names them.
     }
     return moved;
+}
+
+void MarkAsTaken(const QString& folder)
+{
+    if (IsBackup(folder)) // not when the images couldn't be moved
+        QFile::remove(folder + kWaitingFile);
 }

@@ -35,5 +35,7 @@ struct MovedScans
 };
 
 // Moves images with all that belongs to them into the next backup folder, whose former content is deleted.
-// Images that already lie in a backup stay where they are.
+// Images that already lie in a backup stay where they are. A folder isn't used again before its images are
+// marked as taken: until then no patient has got them.
 MovedScans MoveToBackup(const ScannerDriver& driver, const QStringList& images, const ScanOrder& order);
+void MarkAsTaken(const QString& folder);

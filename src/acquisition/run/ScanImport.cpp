@@ -198,6 +198,7 @@ ImportedScans ImportScans(
 
     QStringList stuck;
     const MovedScans moved = MoveAway(driver, found.files, order, stuck);
+    scans.backups += moved.folder;
     if (stop.stop_requested()) {
         for (const QString& file : scans.files)
             QFile::remove(file);
@@ -218,6 +219,7 @@ ImportedScans ImportScans(
         const ImportedScans others = ImportScans(driver, order, folder, stop);
         scans.files += others.files;
         scans.problems += others.problems;
+        scans.backups += others.backups;
     }
     return scans;
 }

@@ -7,6 +7,7 @@ struct ImportedScans
 {
     QStringList files = {};    // unsaved images, to be shown
     QStringList problems = {}; // texts for the user
+    QStringList backups = {};  // the folders where the makers' files are now
 };
 
 // The image files that lie there, by name. "folder" is where they were found. With the UID of a study, those

@@ -436,9 +436,11 @@ int TScanner::Import(const ScannerDriver& driver, const ScanOrder& given, const 
     try {
         const ScanOrder order = AsStoredNow(given);
         images = ImportScans(driver, order, folder, stop);
-        if (!images.files.isEmpty() && !m_show(images.files, order))
-            for (const QString& file : images.files)
-                QFile::remove(file); // the backup still has it
+        const bool isTaken = !images.files.isEmpty() && m_show(images.files, order);
+        for (const QString& file : isTaken ? QStringList() : images.files)
+            QFile::remove(file); // the backup still has it
+        for (const QString& backup : isTaken ? images.backups : QStringList())
+            MarkAsTaken(backup);
     } catch (const std::exception& error) {
         images.problems += QString::fromUtf8(error.what());
     }
