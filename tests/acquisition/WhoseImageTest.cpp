@@ -415,10 +415,11 @@ TEST_F(WhoseImage, IsThatOfTheAnimalWhoseStudyWasEntered)
     patient.birthDate = QDate(2015, 1, 1);
     study.studyInstanceUID = "1.2.901";
     study.studyDate = QDate::currentDate();
+    study.studyTime = QTime(12, 0);
     TCorrection().AddStudy(patient, study);
     TDBStudy older;
     older.studyInstanceUID = "1.2.902";
-    older.studyDate = QDate(2027, 1, 9);
+    older.studyDate = QDate::currentDate();
     TCorrection().AddStudy(patient, older);
     Do("new Rex");
     auto* const studies = m_studies->findChild<QComboBox*>();
@@ -470,7 +471,7 @@ TEST_F(WhoseImage, IsAskedForOnceWhenNobodyKnowsWhetherSeveralStudiesAreOfOneAni
     for (const char* uid : {"1.2.951", "1.2.952"}) {
         TDBStudy study;
         study.studyInstanceUID = uid;
-        study.studyDate = QDate(2027, 1, 10);
+        study.studyDate = QDate::currentDate();
         TCorrection().AddStudy(patient, study);
     }
     BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.952"}, Window());
@@ -597,11 +598,11 @@ TEST_F(WhoseImage, ComesIntoAnotherStudyOnlyWhenTheUserMeansIt)
     Clear();
 }
 
-// He is opened by a double click, and what he came for today isn't entered yet.
-TEST_F(WhoseImage, ComesIntoAStudyOfAnEarlierDayOnlyWhenTheUserMeansIt)
+// They are opened by a double click, and what they came for today isn't entered yet.
+TEST_F(WhoseImage, ComesIntoAStudyOfAnotherDayOnlyWhenTheUserMeansIt)
 {
-    for (const char* name : {"Jane", "John"})
-        StoreFormer(name);
+    StoreFormer("Jane");
+    Store("John", QDate::currentDate().addDays(7)); // his next appointment
     const TMessageAnswers user({Answer::Cancel, Answer::Ok});
     Do("open Jane");
     ASSERT_TRUE(Ordered());

@@ -94,7 +94,7 @@ std::optional<std::pair<StudiesOfPatient, TDBStudy>> FindLookedUp()
 
 bool IsStudyMeant(const ScanOrder& order)
 {
-    return !IsOfEarlierDay(order.study) || IsAgreed(order);
+    return !IsOfAnotherDay(order.study) || IsAgreed(order);
 }
 
 TStudyChooser::TStudyChooser(QWidget* parent)

@@ -14,7 +14,7 @@ class QComboBox;
 class QLabel;
 class TPicIndex;
 
-// Whether today's images shall come into that study. When it is of an earlier day, the user is asked once.
+// Whether today's images shall come into that study. When it is of another day, the user is asked once.
 bool IsStudyMeant(const ScanOrder& order);
 
 // Part of panels that acquire images.

@@ -70,9 +70,9 @@ StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& 
     return found;
 }
 
-bool IsOfEarlierDay(const TDBStudy& study)
+bool IsOfAnotherDay(const TDBStudy& study)
 {
-    return study.studyDate.isValid() && study.studyDate < QDate::currentDate();
+    return study.studyDate.isValid() && study.studyDate != QDate::currentDate();
 }
 
 bool IsOfSamePatient(const ScanOrder& a, const ScanOrder& b)

@@ -38,8 +38,8 @@ struct ScanOrder
     FoundImages found = FoundImages::NewestWanted;
 };
 
-// Today's images rarely belong to such a study.
-bool IsOfEarlierDay(const TDBStudy& study);
+// Today's images rarely belong to such a study: a former one, or an appointment that was entered in advance.
+bool IsOfAnotherDay(const TDBStudy& study);
 bool IsOfSamePatient(const ScanOrder& a, const ScanOrder& b);
 
 // With patient and study as they are stored now: the user may have corrected them since. Raises EAbort when

@@ -182,7 +182,8 @@ void TScanner::TurnTo(const ScanOrder& order)
         const auto isAtWork = [this] { return m_run && !m_run->IsOver(); };
         // Who enters a new study for a patient after his old one was taken means it for the coming image.
         const auto isOldOneLeft = [&] {
-            return IsOfEarlierDay(m_run->GetOrder().study) && IsOfSamePatient(m_run->GetOrder(), order);
+            const QDate day = m_run->GetOrder().study.studyDate;
+            return day.isValid() && day < order.study.studyDate && IsOfSamePatient(m_run->GetOrder(), order);
         };
         if (isAtWork() && !m_hasImages && !isOldOneLeft()
             && !AskYesNo(
