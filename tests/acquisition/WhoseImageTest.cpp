@@ -680,11 +680,22 @@ TEST_F(WhoseImage, FollowsItsPatientIntoAnotherStudy)
     next.studyTime = QTime(23, 59);
     TCorrection().AddStudy(jane, next);
     BeginStudy({.patient = jane.GetIdentity(), .studyInstanceUID = next.studyInstanceUID}, Window());
-    EXPECT_TRUE(WaitFor([&] {
+    const auto isScanned = [&] {
         const ScanOrder* const order = Scanner().GetOrder();
         return order && order->study.studyInstanceUID == next.studyInstanceUID;
-    }));
+    };
+    EXPECT_TRUE(WaitFor(isScanned));
+    IViewerWindow& second = GetViewerWindows()->CreateViewerWindow(); // shows her, too
+    second.Show();
+    auto* const others = second.FindPanel("{FB87B30E-AAA3-4885-A3DC-064EFE5BDB22}")
+                             ->findChild<TStudyChooser*>()
+                             ->findChild<QComboBox*>();
+    EXPECT_TRUE(WaitFor([&] { return others->count() == 3; }));
+    others->setCurrentIndex(1);
+    Q_EMIT others->activated(1);
     Do("image 2");
+    EXPECT_TRUE(isScanned() && Scanner().GetOrder()->windowTag == Window().GetWindowTag());
+    second.GetWidget()->close();
     // He looks at others, which aren't those of new images.
     TDBStudy newer;
     newer.studyInstanceUID = "1.2.702";

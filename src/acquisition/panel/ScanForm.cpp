@@ -202,6 +202,7 @@ void TScanForm::TurnScan()
     const auto order = m_studies->MakeOrder();
     const auto isForHim = [&] {
         return order && scanner->GetOrder() && IsOfSamePatient(*scanner->GetOrder(), *order)
+            && scanner->GetOrder()->windowTag == order->windowTag // other windows may show him, too
             && scanner->GetOrder()->scanner.type == order->scanner.type && scanner->CanTurnTo(*order);
     };
     if (!isForHim() || !IsStudyMeant(*order) || !isForHim()) // the run may end while the user reads
