@@ -711,6 +711,39 @@ TEST_F(WhoseImage, FollowsItsPatientIntoAnotherStudy)
     Clear();
 }
 
+TEST_F(WhoseImage, StaysWithTheStudyThatIsScannedWhenAnotherOneIsRefused)
+{
+    const struct
+    {
+        const char* name;
+        int days; // from today to the other study
+        const char* steps;
+    } kCases[] = {
+        {"a former one, by a slip", -300, "new Jane, press Scan, image 1"},
+        {"a later appointment", 7, "new Jane, press Scan, image 1"},
+        {"another one of today, before the first image", 0, "new Jane, press Scan"},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        const TMessageAnswers user({Answer::Cancel});
+        for (const QString& step : QString(c.steps).split(", "))
+            Do(step);
+        TDBStudy other;
+        other.studyInstanceUID = QStringLiteral("1.2.71%1").arg(c.days + 300);
+        other.studyDate = QDate::currentDate().addDays(c.days);
+        TCorrection().AddStudy(m_patients["Jane"].first, other);
+        m_studies->Refresh();
+        auto* const list = m_studies->findChild<QComboBox*>();
+        ASSERT_TRUE(WaitFor([&] { return list->count() == 2; }));
+        const int row = list->findData(other.studyInstanceUID);
+        list->setCurrentIndex(row);
+        Q_EMIT list->activated(row);
+        EXPECT_TRUE(WaitFor([&] { return list->currentIndex() != row; }));
+        EXPECT_EQ(user.Texts().size(), 1) << user.Texts().join('\n').toStdString();
+        Clear();
+    }
+}
+
 TEST_F(WhoseImage, ScansOfSeveralPatientsGoToOneReceiverOnlyWhenTheUserMeansIt)
 {
     const TMessageAnswers user({Answer::Cancel});

@@ -120,6 +120,7 @@ TScanForm::TScanForm(QWidget* parent)
     connect(m_studies, &TStudyChooser::StudyPicked, this, [this] { Guarded([this] { TurnScan(); }); });
     if (const auto scanner = FindService<TScanner>()) {
         connect(scanner.get(), &TScanner::BusyChanged, this, &TScanForm::UpdateButtons);
+        connect(scanner.get(), &TScanner::TurnRefused, this, &TScanForm::StayWithScan);
         connect(scanner.get(), &TScanner::ImagesAnnounced, this,
             [this] { Guarded([this] { TakeAnnouncedImages(); }); });
     }
@@ -205,10 +206,23 @@ void TScanForm::TurnScan()
             && scanner->GetOrder()->windowTag == order->windowTag // other windows may show him, too
             && scanner->GetOrder()->scanner.type == order->scanner.type && scanner->CanTurnTo(*order);
     };
-    if (!isForHim() || !IsStudyMeant(*order) || !isForHim()) // the run may end while the user reads
+    if (!isForHim())
+        return;
+    if (!IsStudyMeant(*order))
+        return StayWithScan();
+    if (!isForHim()) // the run may end while the user reads
         return;
     m_sinceStart.start(); // a late click isn't meant to cancel it
     scanner->Scan(*order);
+}
+
+// The user has refused another study: the panel names the one that new images come to.
+void TScanForm::StayWithScan()
+{
+    const ScanOrder* const order = GetScanner()->GetOrder();
+    const IViewerWindow* const window = WindowOf(this);
+    if (order && window && order->windowTag == window->GetWindowTag())
+        m_studies->Choose(order->study.studyInstanceUID);
 }
 
 // Announced images belong to the current patient, if any. The user is asked about them when the patient has

@@ -33,6 +33,7 @@ private:
 
     void ScanOrCancel();
     void TurnScan();
+    void StayWithScan();
     void TakeAnnouncedImages();
     void FillBackups(QMenu& menu);
     void EditHeaderOfScan();

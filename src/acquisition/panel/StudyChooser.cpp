@@ -211,6 +211,15 @@ void TStudyChooser::ShowStudies(int patientKey, const std::optional<StudiesOfPat
         Q_EMIT StudyPicked();
 }
 
+void TStudyChooser::Choose(const QString& studyInstanceUID)
+{
+    const int row = m_studyList->findData(studyInstanceUID);
+    if (row < 0)
+        return;
+    m_studyList->setCurrentIndex(row);
+    Q_EMIT Changed();
+}
+
 std::optional<ScanOrder> TStudyChooser::MakeOrder() const
 {
     const int row = m_studyList->currentIndex();

@@ -35,6 +35,8 @@ public:
     // The order for images that are to be made now. The user is asked when it isn't sure whom he means; whom
     // he names is the current patient from then on.
     std::optional<ScanOrder> AskOrder() const;
+    // Nothing happens when the list hasn't got that study.
+    void Choose(const QString& studyInstanceUID);
     // Loads the studies of the patient again, in the background.
     void Refresh() { m_follow.Request(); }
 

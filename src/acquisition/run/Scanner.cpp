@@ -188,7 +188,7 @@ void TScanner::TurnTo(const ScanOrder& order)
         if (isAtWork() && !m_hasImages && !isOldOneLeft()
             && !AskYesNo(
                 Text(text::NoScanYet).arg(PatientToDisplayText(m_run->GetOrder().patient.GetIdentity()))))
-            return;
+            return Q_EMIT TurnRefused();
         if (isAtWork() && m_run->GetOrder().scanner.type == order.scanner.type) {
             ScanOrder next = order;
             next.scanner = m_run->GetOrder().scanner;

@@ -53,6 +53,7 @@ public:
 
 Q_SIGNALS:
     void BusyChanged(); // also when the run turned to another patient
+    void TurnRefused(); // by the user, who was asked: the run stays with its study
     // A maker's program has new images while no scan runs. Whoever knows for whom they are may start one.
     void ImagesAnnounced();
 
