@@ -99,7 +99,8 @@ protected:
         return Store({.study = study,
             .series = study + ".1",
             .instance = QStringLiteral("%1.1.%2").arg(study).arg(number),
-            .others = {{tag::StudyDate, "20100203"}}});
+            .others = {{tag::StudyDate, "20100203"}},
+            .hasPixels = true});
     }
     // Every row of the database has a file with its image.
     static void ExpectAllThere(int count)
@@ -181,7 +182,8 @@ TEST_F(Archive, NeverDestroysAnImage)
     WriteFile(pictures + "Archiving.txt", begun);
     for (const char* study : {"5", "6"})
         QDir().mkpath(archive.path + "0/" + study);
-    TestImage{.patientName = "Former", .instance = "5.1.1"}.Write(archive.path + "0/5/I0000005.001");
+    TestImage{.patientName = "Former", .instance = "5.1.1", .hasPixels = true}.Write(
+        archive.path + "0/5/I0000005.001");
     TestImage{.instance = "7"}.Write(archive.path + "0/6/I0000006.001");
     QDir().mkpath(archive.path + "0/4");
     ASSERT_TRUE(QFile::copy(shared, archive.path + "0/4/I0000004.001"));
@@ -215,6 +217,38 @@ TEST_F(Archive, NeverDestroysAnImage)
     // On this system, that would be below the folder in which the program was started.
     EXPECT_THROW(RunOnline(GetCurrentDatabase(), {"Old", "C:\\Archive\\"}), EArchiveException);
     EXPECT_TRUE(QFile::exists(foreign));
+}
+
+// A killed run had copied the images. Since then their files were damaged, as a failing disk leaves them.
+TEST_F(Archive, NoDamagedFileReplacesAGoodCopy)
+{
+    const TOnlineArchive archive = UseArchive(m_folder.path());
+    const auto contentOf = [](const QString& path) {
+        QFile file(path);
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    };
+    const std::pair<const char*, std::function<void(QByteArray&)>> cases[] = {
+        {"all is gone", [](QByteArray& file) { file.fill('\0'); }},
+        {"the end is gone", [](QByteArray& file) { file.chop(file.size() - file.indexOf("Doe^Jane") - 8); }},
+        {"the last sample", [](QByteArray& file) { file.back() = char(~file.back()); }},
+    };
+    int study = 0;
+    for (const auto& [name, damage] : cases) {
+        SCOPED_TRACE(name);
+        const QString stored = StoreOld(QString::number(++study), 1);
+        const QString copy = archive.path + QStringLiteral("0/%1/I000000%1.001").arg(study);
+        QDir().mkpath(QFileInfo(copy).path());
+        ASSERT_TRUE(QFile::copy(stored, copy));
+        WriteFile(m_application->GetPicDir() + "Archiving.txt", copy.toUtf8());
+        const QByteArray good = contentOf(copy);
+        QByteArray content = good;
+        damage(content);
+        WriteFile(stored, content);
+
+        EXPECT_EQ(RunOnline(GetCurrentDatabase(), archive).moved, 0);
+        EXPECT_EQ(contentOf(copy), good);
+        EXPECT_TRUE(QFile::exists(stored));
+    }
 }
 
 // There is only the folder in which it is mounted.

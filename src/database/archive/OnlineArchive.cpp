@@ -5,9 +5,11 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/store/DeletedFiles.h"
+#include "database/store/KnownImage.h"
 #include "database/store/PictureFolder.h"
 #include "database/store/StoreAccess.h"
 #include "database/store/StoredFile.h"
+#include "foundation/dicom/DicomObject.h"
 #include "foundation/files/CommitFile.h"
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
@@ -98,6 +100,17 @@ private:
     const QString m_list;
     QSet<QString> m_files;
 };
+
+// A correction changes the header alone. A file that lacks something of the copy's picture may be damaged,
+// and the copy all that is left.
+void RequireSamePicture(const QString& file, const Transfer& transfer)
+{
+    TDicomObject copy;
+    copy.LoadFromFile(transfer.copy);
+    if (CompareWithStored(copy, file) != KnownImage::Same)
+        throw EArchiveException(QStringLiteral("The image differs from its copy in the archive - %1, %2")
+                                    .arg(transfer.source, transfer.copy));
+}
 
 class OnlineArchiveRun
 {
@@ -332,6 +345,8 @@ void OnlineArchiveRun::CopyFile(Transfer& transfer, const QString& source) const
     // A killed run may have copied the image before it was corrected.
     const bool isOutdated = m_begun.Contain(transfer.copy) && !IsSameFile(transfer.source, transfer.copy)
         && HoldsImage(transfer.copy, transfer.image.sopInstanceUID) && !IsSameOnDisk(source, transfer.copy);
+    if (isOutdated)
+        RequireSamePicture(source, transfer);
     if (isOutdated || !QFile::exists(transfer.copy)) {
         TStoredFile copy(source, m_folder, FileOwner::User);
         if (!IsSameOnDisk(source, copy.GetPath()))
