@@ -232,10 +232,10 @@ void StartThumbnails(std::jthread& walk)
 class TWaitingFilms : private IStoreListener
 {
     void ImagesChanged() override { }
-    void PatientCorrected(const PatientIdentity& former) override
+    void PatientCorrected(const PatientIdentity& former, const QStringList& studies) override
     {
         for (const PrinterPtr& printer : GetDicomPrinters()->GetPrinters())
-            printer->GiveUpFilmsOf(former);
+            printer->GiveUpFilmsOf(former, studies);
     }
 
     const Subscription m_corrections = AddStoreListener(this);

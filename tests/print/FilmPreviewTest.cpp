@@ -288,6 +288,7 @@ TEST_F(FilmPreview, WholeImagesHaveTheirScoutLines)
             [](int, int) {})
             .RenderDICOMPrint(printer);
         const QString file = printer.GetJobs().front()->GetFileName();
+        EXPECT_EQ(printer.GetJobs().front()->GetStudies(), QStringList("1.1"));
         pixels[hasLines] = ReadPixels(file, ReadPrintJob(file).films.front().images[hasLines ? 0 : 2]);
     }
     EXPECT_EQ(pixels[0].size(), kSide * kSide);

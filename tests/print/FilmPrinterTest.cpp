@@ -48,11 +48,12 @@ protected:
         return *m_printer;
     }
     // A film "STANDARD\2,2" with an image at each of the places.
-    PrintJobPtr Print(
-        const std::vector<int>& places = {1}, int samples = 1, const PatientIdentity& patient = {})
+    PrintJobPtr Print(const std::vector<int>& places = {1}, int samples = 1,
+        const PatientIdentity& patient = {}, const QStringList& studies = {})
     {
         auto job = m_printer->NewJob();
         job->SetPatient(patient.name, patient.id);
+        job->SetStudies(studies);
         TDataset film;
         film.SetString(tag::ImageDisplayFormat, QStringLiteral("STANDARD\\2,2"));
         job->WriteFilmBox(film, {QStringLiteral("Łódź"), {}, QStringLiteral("third")});
@@ -331,19 +332,33 @@ TEST_F(FilmPrinter, NoFilmComesOutUnderAFormerName)
         Connect(*peer);
         ASSERT_TRUE(WaitFor([&] { return m_printer->GetStatus().status == "NORMAL"; }));
         peer.reset();
-        const PrintJobPtr cancelled = Print({1}, 1, {"7", "Doe^Jane"});
+        const PrintJobPtr cancelled = Print({1}, 1, {"7", "Doe^Jane"}, {"1.2"});
         m_printer->Cancel(*cancelled);
-        const PrintJobPtr former = Print({1}, 1, {"7", "DOE^JANE"});
-        const PrintJobPtr other = Print({2}, 1, {"8", "Doe^Jane"});
+        const PrintJobPtr oldAndCancelled = Print({3}, 1, {"7", "Doe^Jane"});
+        m_printer->Cancel(*oldAndCancelled);
+        const PrintJobPtr former[] = {
+            Print({1}, 1, {"7", "DOE^JANE"}, {"1.1", "1.2"}),
+            Print({1}, 1, {}, {"1.2"}),       // some of its images write the name in capitals
+            Print({1}, 1, {"7", "Doe^Jane"}), // made by a former version
+        };
+        const PrintJobPtr others[] = {
+            Print({2}, 1, {"8", "Doe^Jane"}, {"1.2"}),
+            Print({2}, 1, {"7", "Doe^Jane"}, {"1.1"}), // a namesake, or a study that stays with her
+            Print({2}, 1, {"8", "Doe^Jane"}),
+        };
         TDicomPrinter second(m_printer->GetParams());
-        (isElsewhere ? second : *m_printer).GiveUpFilmsOf({"7", "Doe^Jane"});
+        (isElsewhere ? second : *m_printer).GiveUpFilmsOf({"7", "Doe^Jane"}, {"1.2", "1.3"});
         m_printer->Resend(*cancelled);
+        EXPECT_TRUE(oldAndCancelled->HasImages());
 
         peer = std::make_unique<TPeer>("printer.js", QStringList("{}"), port);
-        EXPECT_TRUE(WaitForState(other, PrintJobState::Done));
-        EXPECT_TRUE(WaitForState(former, PrintJobState::Failed));
+        for (const PrintJobPtr& other : others)
+            EXPECT_TRUE(WaitForState(other, PrintJobState::Done));
+        for (const PrintJobPtr& film : former) {
+            EXPECT_TRUE(WaitForState(film, PrintJobState::Failed));
+            EXPECT_EQ(Reason(film), Text(text::PatientOfFilmCorrected));
+        }
         EXPECT_TRUE(WaitForState(cancelled, PrintJobState::Failed));
-        EXPECT_EQ(Reason(former), Text(text::PatientOfFilmCorrected));
         EXPECT_EQ(Reason(cancelled), Text(text::PatientOfFilmCorrected));
         EXPECT_EQ(peer->Received().filter(QRegularExpression("^[0-9]+-1.raw$")), QStringList());
         EXPECT_FALSE(log->errors.isEmpty());

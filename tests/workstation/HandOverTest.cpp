@@ -493,6 +493,7 @@ TEST_F(HandOver, DiscsAndMailsAreForThePatientWhoWasChosen)
             .delayMinutes = 60});
         auto film = printer->NewJob();
         film->SetPatient("Doe^Star", "7");
+        film->SetStudies({"1.2"});
         TDataset content;
         film->WriteFilmBox(content, {});
         film->WriteImageBox(content, "pixels");

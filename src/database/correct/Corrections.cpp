@@ -410,6 +410,7 @@ void TCorrection::ChangePatient(
     task.images.Add(QStringLiteral("pat.id = %1"), before.id);
     task.changes = Differences(before, now);
     task.renamed = before.GetIdentity() == now.GetIdentity() ? Renamed::Nobody : Renamed::Patient;
+    QStringList corrected;
     task.changeRows = [&](const IConnection& connection) {
         if (!IsSame(LoadPatient(before.id, connection), before)
             || (studies && !std::ranges::includes(*studies, FindStudyIds(before.id, connection))))
@@ -422,6 +423,7 @@ void TCorrection::ChangePatient(
         QStringList studies{QString()};
         for (const SentStudy& study : FindStudies(connection, task.images))
             studies << study.uid;
+        corrected = studies;
         UpdateWaitingJobs(connection, before.GetIdentity(), now, studies);
         if (before.GetIdentity() != now.GetIdentity() && HasNamesake(connection, now)) {
             ForgetSeenLetters(connection, now.GetIdentity(), studies);
@@ -434,7 +436,7 @@ void TCorrection::ChangePatient(
     };
     Run(task);
     if (task.renamed == Renamed::Patient)
-        TellPatientCorrected(before.GetIdentity());
+        TellPatientCorrected(before.GetIdentity(), corrected);
     for (const SentStudy& study : FindStudies(GetConnection(database.file), task.images))
         ReconsiderPatient(GetIDService().GetStudyKey(study.uid));
 }
@@ -503,7 +505,7 @@ void TCorrection::Move(const TDBStudy& study, const AttributeValues& changes,
     };
     Run(task, joins);
     if (former)
-        TellPatientCorrected(*former);
+        TellPatientCorrected(*former, {study.studyInstanceUID});
     ReconsiderPatient(GetIDService().GetStudyKey(study.studyInstanceUID));
     LogMessage(QStringLiteral("Application"), QStringLiteral("Merge Study"),
         QStringLiteral("Study merged with patient."), LogLevel::Information);

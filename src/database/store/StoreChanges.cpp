@@ -31,9 +31,9 @@ void TellImagesChanged()
     });
 }
 
-void TellPatientCorrected(const PatientIdentity& former)
+void TellPatientCorrected(const PatientIdentity& former, const QStringList& studies)
 {
-    RunInMainThread([former] {
-        Listeners().Notify([&](IStoreListener& listener) { listener.PatientCorrected(former); });
+    RunInMainThread([former, studies] {
+        Listeners().Notify([&](IStoreListener& listener) { listener.PatientCorrected(former, studies); });
     });
 }

@@ -55,6 +55,19 @@ bool Fail(TPrintJob& job, std::initializer_list<PrintJobState> from, const QStri
     });
 }
 
+// Others may have the same name, and parts of the same studies. Images that write the name in several ways
+// leave the record without one.
+bool IsFilmOf(const TPrintJob& job, const PatientIdentity& patient, const QStringList& studies)
+{
+    const PrintJobRecord record = job.GetRecord();
+    const PatientIdentity printed{record.patientID, record.patientName};
+    const bool isHis = IsSamePatient({printed, {}}, {patient, {}});
+    if (job.GetStudies().isEmpty())
+        return isHis && record.state == PrintJobState::Queued;
+    return (isHis || printed == PatientIdentity())
+        && std::ranges::any_of(studies, [&](const QString& uid) { return job.GetStudies().contains(uid); });
+}
+
 }
 
 TPrintJob::TPrintJob(const QString& fileName)
@@ -64,6 +77,7 @@ TPrintJob::TPrintJob(const QString& fileName)
     m_record = content.record;
     m_hasImages = content.HasImages();
     m_priority = content.session->GetString(tag::PrintPriority);
+    m_studies = content.studies;
     m_pageCount = static_cast<int>(content.films.size())
         * std::max<int>(1, static_cast<int>(content.session->GetInt(tag::NumberOfCopies, 1)));
 }
@@ -253,13 +267,12 @@ void TDicomPrinter::Delete(const PrintJobPtr& job)
     std::erase(m_jobs, job);
 }
 
-void TDicomPrinter::GiveUpFilmsOf(const PatientIdentity& former)
+void TDicomPrinter::GiveUpFilmsOf(const PatientIdentity& former, const QStringList& studies)
 {
     FindJobs(); // another program may have gone on with them
     const QString reason = Text(text::PatientOfFilmCorrected);
     for (const PrintJobPtr& job : GetJobs()) {
-        const PrintJobRecord record = job->GetRecord();
-        if (!job->HasImages() || !IsSamePatient({{record.patientID, record.patientName}, {}}, {former, {}}))
+        if (!job->HasImages() || !IsFilmOf(*job, former, studies))
             continue;
         if (Fail(*job, {PrintJobState::Queued}, reason))
             ReportFailure(*job);

@@ -24,6 +24,7 @@ public:
     const QString& GetFileName() const { return m_fileName; }
     int GetPageCount() const { return m_pageCount; } // with all copies
     const QString& GetPriority() const { return m_priority; }
+    const QStringList& GetStudies() const { return m_studies; } // empty in jobs of former versions
     PrintJobRecord GetRecord() const;
     bool HasImages() const; // without them it can't be sent again
 
@@ -39,6 +40,7 @@ private:
     const QString m_fileName;
     int m_pageCount = 0;
     QString m_priority;
+    QStringList m_studies;
     mutable std::mutex m_mutex;
     PrintJobRecord m_record;
     bool m_hasImages = false;
@@ -94,9 +96,9 @@ public:
     void Resend(TPrintJob& job);
     void Delete(const PrintJobPtr& job);
 
-    // To be called when a patient has got another name or ID: his films have the former ones in their
-    // pictures. Those that wait fail, and none can be sent again.
-    void GiveUpFilmsOf(const PatientIdentity& former);
+    // To be called when these studies of a patient have got another name or ID: films that show them have the
+    // former ones in their pictures. Those that wait fail, and none can be sent again.
+    void GiveUpFilmsOf(const PatientIdentity& former, const QStringList& studies);
 
 private:
     void Run(const std::stop_token& stop);

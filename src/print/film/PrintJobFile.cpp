@@ -263,6 +263,11 @@ void TFilmSessionWriter::SetPatient(const QString& name, const QString& id)
     m_record.patientID = id;
 }
 
+void TFilmSessionWriter::SetStudies(const QStringList& uids)
+{
+    m_session.SetString(tag::StudyInstanceUID, uids.join(u'\\'));
+}
+
 void TFilmSessionWriter::WriteFilmBox(TDataset& filmBox, const FilmTexts& annotations)
 {
     if (m_file.pos() == 0)
@@ -311,6 +316,8 @@ PrintJobContent ReadPrintJob(const QString& fileName)
     PrintJobContent job;
     job.record = ParseRecord(reader.Read(kRecordSize));
     job.session = reader.ReadDataset(reader.ReadNumber());
+    job.studies = job.session->GetString(tag::StudyInstanceUID).split(u'\\', Qt::SkipEmptyParts);
+    job.session->Remove(tag::StudyInstanceUID); // no printer knows it
     job.filmsPlace = reader.GetPlace();
     while (!reader.AtEnd())
         job.films.push_back(reader.ReadFilmBox());

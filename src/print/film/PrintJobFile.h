@@ -53,6 +53,7 @@ public:
 
     // To be called before the first film box is written.
     void SetPatient(const QString& name, const QString& id);
+    void SetStudies(const QStringList& uids); // of the images
     TDataset& Session() { return m_session; }
 
     void WriteFilmBox(TDataset& filmBox, const FilmTexts& annotations);
@@ -89,6 +90,7 @@ struct PrintJobContent
 {
     PrintJobRecord record;
     std::unique_ptr<TDataset> session;
+    QStringList studies;   // UIDs of those that the films show; former versions have noted none
     qint64 filmsPlace = 0; // where the films begin in the file
     std::vector<TFilmBox> films;
 

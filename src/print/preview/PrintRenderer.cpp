@@ -214,9 +214,14 @@ void TPrintRenderer::FillSession(TFilmSessionWriter& job) const
         session.SetString(tag::NumberOfCopies, QString::number(params.numberOfCopies));
 
     std::set<std::pair<QString, QString>> patients;
+    QStringList studies;
     for (const auto& view : m_order.fields)
-        if (const auto item = view ? view->GetDataItem() : nullptr)
+        if (const auto item = view ? view->GetDataItem() : nullptr) {
             patients.emplace(item->GetPatientName(), item->GetPatientID());
+            studies << item->GetStudyInstanceUID();
+        }
+    studies.removeDuplicates();
+    job.SetStudies(studies);
     if (patients.size() == 1)
         job.SetPatient(patients.begin()->first, patients.begin()->second);
 }
