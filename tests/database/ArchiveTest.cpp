@@ -9,6 +9,7 @@
 #include "database/store/CopyImages.h"
 #include "database/store/DeletedFiles.h"
 #include "database/store/PictureFolder.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -594,6 +595,17 @@ TEST_F(Archive, NobodyIsShownOrHandedOutUnderTheNameOnADisc)
             .instance = study,
             .others = {{tag::StudyDate, "20100203"}},
             .hasPixels = true});
+    const auto storeRex = [&](const char* study, const char* birthDate, const QString& date) {
+        Store({.patientName = "Rex",
+            .patientID = "",
+            .study = study,
+            .series = QString(study) + ".1",
+            .instance = study,
+            .others = {{tag::PatientBirthDate, birthDate}, {tag::StudyDate, date}},
+            .hasPixels = true});
+    };
+    storeRex("1.6", "20150101", "20100203");
+    storeRex("1.7", "", "20100203");
     Silence progress;
     RunDiscArchive(DiscTask(m_folder.path()), progress, {});
     const QString disc = Extract(progress.label);
@@ -606,6 +618,16 @@ TEST_F(Archive, NobodyIsShownOrHandedOutUnderTheNameOnADisc)
         study.LoadByStudyInstanceUID(uid);
         TCorrection().MoveStudy(study, berta);
     }
+    // Of animals without an ID, only the date of birth tells which one it is.
+    storeRex("6", "20200202", DateToDicomDate(QDate::currentDate()));
+    TDBStudy ofOtherRex;
+    ofOtherRex.LoadByStudyInstanceUID("6");
+    TDBPatient otherRex;
+    otherRex.LoadByID(ofOtherRex.patientDBID);
+    TDBStudy ofRex;
+    ofRex.LoadByStudyInstanceUID("1.6");
+    ASSERT_NE(ofRex.patientDBID, otherRex.id);
+    TCorrection().MoveStudy(ofRex, otherRex);
 
     // As long as the disk of the images isn't there, they can't be stored.
     const QString pictures = m_application->GetPicDir().chopped(1);
@@ -619,8 +641,13 @@ TEST_F(Archive, NobodyIsShownOrHandedOutUnderTheNameOnADisc)
 
     for (const auto& [study, way] : ways)
         EXPECT_EQ(nameIn(way(study)), "Roe^Berta") << study;
+    TDicomObject rex;
+    rex.LoadFromFile(open("1.6"));
+    EXPECT_EQ(rex.Data().GetString(tag::PatientBirthDate), "20200202");
+    EXPECT_TRUE(open("1.7").startsWith(disc)) << "no date speaks against nothing";
+    QCoreApplication::processEvents();
     EXPECT_EQ(m_answers.Texts().size(), 1);
-    ExpectAllThere(4);
+    ExpectAllThere(7);
 }
 
 // Images lay in the picture folder itself once, and their companions beside them.

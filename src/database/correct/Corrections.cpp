@@ -262,8 +262,7 @@ void MoveRows(
     TRJournal::SetPatient(connection, images, target);
     HoldMails(connection, study, target);
     const PatientIdentity former = LoadPatient(study.patientDBID, connection).GetIdentity();
-    if (former != target.GetIdentity())
-        NoteFormerOwner(study.id, former, connection);
+    NoteFormerOwner(study.id, former, connection);
     UpdateWaitingJobs(connection, former, target, {study.studyInstanceUID});
     ForgetSeenLetters(connection, target.GetIdentity(), {QString()});
     if (former != target.GetIdentity()) // else the patient's jobs have the images already
@@ -274,8 +273,7 @@ void MoveRows(
         ForgetSeenLetters(connection, target.GetIdentity(), {study.studyInstanceUID});
         join.Run(connection, study.id, part.GetInt(0));
         RemovePatientWithoutStudies(study.patientDBID, connection);
-        if (former != target.GetIdentity())
-            NoteFormerName(part.GetInt(0), former, connection);
+        NoteFormerName(part.GetInt(0), former, connection);
         return;
     }
     GiveStudy(study.id, target.id, connection);
@@ -416,7 +414,7 @@ void TCorrection::ChangePatient(
             || (studies && !std::ranges::includes(*studies, FindStudyIds(before.id, connection))))
             RaiseChangedMeanwhile();
         TDBPatient(now).Save(connection);
-        if (before.GetIdentity() != now.GetIdentity())
+        if (before.GetIdentity() != now.GetIdentity() || before.birthDate != now.birthDate)
             for (const int study : FindStudyIds(before.id, connection))
                 NoteFormerName(study, before.GetIdentity(), connection);
         TRJournal::SetPatient(connection, task.images, now);

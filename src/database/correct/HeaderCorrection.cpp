@@ -4,8 +4,11 @@
 #include "database/records/DBStudy.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
+#include "frame/services/ServiceAccessors.h"
+#include "platform/TempFile.h"
 
 #include <QFileInfo>
+#include <QScopeGuard>
 
 #include <ranges>
 
@@ -216,6 +219,20 @@ void WriteCorrected(const QString& source, const AttributeValues& changes, const
     for (const AttributeValue& change : changes)
         modifier.SetValue(change.tag, change.value);
     modifier.SaveToFile(target);
+}
+
+void UseCorrected(const QString& source, const AttributeValues& changes,
+    const std::function<void(const QString& corrected)>& use)
+{
+    const QString reserved =
+        GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
+    const QString corrected = reserved + QStringLiteral(".new");
+    const auto removed = qScopeGuard([&] {
+        QFile::remove(corrected);
+        QFile::remove(reserved);
+    });
+    WriteCorrected(source, changes, corrected);
+    use(corrected);
 }
 
 TDICOMObjModifier::TDICOMObjModifier(const QString& fileName)

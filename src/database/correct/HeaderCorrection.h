@@ -5,6 +5,8 @@
 #include "foundation/dicom/DicomObject.h"
 #include "interfaces/PatientIdentity.h"
 
+#include <functional>
+
 // Whether both are the same patient. Some nodes leave out empty parts at the end of a name.
 bool IsSameOwner(const PatientIdentity& one, const PatientIdentity& other);
 // Whether a correction has given the image to a patient of another name or ID.
@@ -60,3 +62,6 @@ private:
 
 // Into a new file.
 void WriteCorrected(const QString& source, const AttributeValues& changes, const QString& target);
+// Hands over a corrected copy, which is there only so long.
+void UseCorrected(const QString& source, const AttributeValues& changes,
+    const std::function<void(const QString& corrected)>& use);

@@ -77,19 +77,6 @@ bool IsNoted(TSqlQuery& query, const PatientIdentity& patient)
     return false;
 }
 
-bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
-{
-    return std::ranges::any_of(
-        std::initializer_list<const char*>{"formerowner", "formername"}, [&](const char* table) {
-            if (!HasTable(connection, table))
-                return false;
-            TSqlQuery query(connection,
-                QStringLiteral("SELECT patientid, patientname FROM %1 WHERE dicstudid = :study")
-                    .arg(QLatin1String(table)));
-            return IsNoted(query.Bind("study", study), patient);
-        });
-}
-
 // Whether the study's patient was called so before somebody corrected his data.
 bool IsFormerName(int study, const PatientIdentity& name, const IConnection& connection)
 {
@@ -273,6 +260,19 @@ std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, co
     if (!hasImages)
         return {};
     return wasHis || IsNotedOwner(studyDBID, patient, connection);
+}
+
+bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection)
+{
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"formerowner", "formername"}, [&](const char* table) {
+            if (!HasTable(connection, table))
+                return false;
+            TSqlQuery query(connection,
+                QStringLiteral("SELECT patientid, patientname FROM %1 WHERE dicstudid = :study")
+                    .arg(QLatin1String(table)));
+            return IsNoted(query.Bind("study", study), patient);
+        });
 }
 
 void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnection& connection)

@@ -29,6 +29,10 @@
 std::optional<bool> WasStudyOf(int studyDBID, const PatientIdentity& patient, const ImageDatabase& database,
     const IConnection& connection);
 
+// Whether a correction has noted that the study was his, or called so. Of patients without an ID, both may
+// have the same name.
+bool IsNotedOwner(int study, const PatientIdentity& patient, const IConnection& connection);
+
 // To be called before a study gets another patient: files on discs can't note whose they were, and no file
 // tells it of a study without images, for which some may wait to be stored.
 void NoteFormerOwner(int studyDBID, const PatientIdentity& former, const IConnection& connection);

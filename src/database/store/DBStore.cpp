@@ -20,10 +20,8 @@
 #include "frame/config/folders/Paths.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
-#include "platform/TempFile.h"
 
 #include <QFileInfo>
-#include <QScopeGuard>
 
 #include <bit>
 
@@ -340,16 +338,11 @@ try {
             return std::ranges::find(lacking, former.tag, &AttributeValue::tag) != lacking.end();
         });
         std::ranges::move(lacking, std::back_inserter(corrections));
-        const QString reserved =
-            GetTempFileNameIn(GetApplication()->GetTempDir(), QStringLiteral("Corrected*.~dcm"));
-        const QString corrected = reserved + QStringLiteral(".new");
-        const auto removed = qScopeGuard([&] {
-            QFile::remove(corrected);
-            QFile::remove(reserved);
+        const QString source = m_storedInstead.isEmpty() ? fileName : m_storedInstead;
+        UseCorrected(source, corrections, [&](const QString& corrected) {
+            RequirePictureFolder(m_picDir); // its disk may have gone meanwhile
+            lacking = TryToStore(corrected, FileOwner::Program);
         });
-        WriteCorrected(m_storedInstead.isEmpty() ? fileName : m_storedInstead, corrections, corrected);
-        RequirePictureFolder(m_picDir); // its disk may have gone meanwhile
-        lacking = TryToStore(corrected, FileOwner::Program);
     }
     if (!lacking.empty())
         throw EDBStoreUnavailable(QStringLiteral("The patient is being corrected just now."));

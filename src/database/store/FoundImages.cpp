@@ -2,6 +2,8 @@
 
 #include "database/DatabaseTexts.h"
 #include "database/connection/FixedConnectionPool.h"
+#include "database/correct/HeaderCorrection.h"
+#include "database/correct/StudyOwner.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "database/store/ImageRows.h"
@@ -10,6 +12,7 @@
 #include "foundation/dicom/SeriesOrder.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
@@ -45,18 +48,42 @@ QString StudyTimeInImages(const TDBStudy& study)
     return known;
 }
 
+enum class NamedPatient
+{
+    Same,
+    Other,
+    Namesake // without an ID: only the date of birth is another one
+};
+
 // Only discs keep what a correction has changed.
-bool IsOfFormerPatient(const FoundImage& image, const IFullPath& path)
+NamedPatient FindNamedPatient(const FoundImage& image, const IFullPath& path)
 {
     if (!path.IsResolved() || !path.HasMediaInfo())
-        return false;
+        return NamedPatient::Same;
     TDicomObject header;
     try {
         header.LoadFromFile(path.GetFullImagePath());
     } catch (const Exception&) { // whoever reads the image tells of that
-        return false;
+        return NamedPatient::Same;
     }
-    return !IsPatientOf({.id = image.record.patientID, .name = image.record.patientName}, header.Data());
+    const PatientIdentity patient{.id = image.record.patientID, .name = image.record.patientName};
+    if (!IsPatientOf(patient, header.Data()))
+        return NamedPatient::Other;
+    // Without a correction, a former version has filed the image there, which kept one row for all of a name.
+    const QDate birthDate = DateOfDicomText(header.Data().GetString(tag::PatientBirthDate));
+    const bool isNamesake = patient.id.trimmed().isEmpty() && birthDate.isValid()
+        && birthDate != image.record.patientBirthDate
+        && IsNotedOwner(image.record.studyDBID, patient, GetConnection(image.databaseFile));
+    return isNamesake ? NamedPatient::Namesake : NamedPatient::Same;
+}
+
+// The store can't see from the image of a namesake that it is the row's patient's.
+void StoreForNamesake(const FoundImage& image, const QString& path)
+{
+    TDBPatient patient;
+    patient.LoadByID(image.record.patientDBID, GetConnection(image.databaseFile));
+    UseCorrected(path, ValuesOf(patient),
+        [&](const QString& corrected) { GetDataBase()->OpenStore(image.databaseFile)->Store(corrected); });
 }
 
 }
@@ -191,19 +218,23 @@ std::shared_ptr<IFullPath> TImageLocator::FindToOpen(const FoundImage& image)
 std::shared_ptr<IFullPath> TImageLocator::FollowPatient(
     const FoundImage& image, const std::shared_ptr<IFullPath>& path)
 {
-    if (!IsOfFormerPatient(image, *path))
+    const NamedPatient named = FindNamedPatient(image, *path);
+    if (named == NamedPatient::Same)
         return path;
     QString problem = m_problem;
     if (problem.isEmpty())
         try {
-            GetDataBase()->OpenStore(image.databaseFile)->Store(path->GetFullImagePath());
+            if (named == NamedPatient::Namesake)
+                StoreForNamesake(image, path->GetFullImagePath());
+            else
+                GetDataBase()->OpenStore(image.databaseFile)->Store(path->GetFullImagePath());
         } catch (const EDBStoreUnavailable& error) {
             problem = m_problem = error.Message();
         } catch (const Exception& error) { // another thread may have been quicker
             problem = error.Message();
         }
     const auto stored = GetPaths().FindFullPath(image.file, m_useCache);
-    if (!stored->IsResolved() || IsOfFormerPatient(image, *stored))
+    if (!stored->IsResolved() || FindNamedPatient(image, *stored) != NamedPatient::Same)
         throw Exception(Text(text::FormerPatientOnDisc).arg(image.mediaLabel, problem));
     return stored;
 }
