@@ -141,18 +141,23 @@ TEST_F(Correcting, StationsThatKeepTheFormerDataAreNamed)
         int protocol;
         const char* status;
         const char* study;
+        const char* series = "";
     } jobs[] = {{"ARCHIVE", 0, "Finished", "1.2.3"}, {"COMPRESSED", 2, "Finished", ""},
+        {"ALL_GO_AGAIN", 0, "Finished", "1.2.3"}, {"ALL_GO_AGAIN", 0, "Sending", ""},
+        {"SOME_GO_AGAIN", 0, "Finished", "1.2.3"}, {"SOME_GO_AGAIN", 0, "Pending", "1.2.3", "1.2.3.4"},
         {"AGAIN", 0, "Failed", "1.2.3"}, {"MAIL", 1, "Finished", "1.2.3"},
         {"ANONYMOUS", 32, "Finished", "1.2.3"}};
-    for (const auto& [station, protocol, status, study] : jobs) {
-        m_store.AddSendJob({.images = {.patient = {{"7", "Doe^Jane"}}, .studyInstanceUID = study},
+    for (const auto& [station, protocol, status, study, series] : jobs) {
+        m_store.AddSendJob({.images = {.patient = {{"7", "Doe^Jane"}},
+                                .studyInstanceUID = study,
+                                .seriesInstanceUID = series},
             .aeTitle = station,
             .host = "node",
             .port = 104,
             .protocol = protocol});
-        TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE aetitle = :station")
+        TSqlQuery(GetConnection(),
+            "UPDATE dicsendjob SET status = :status WHERE id = (SELECT MAX(id) FROM dicsendjob)")
             .Bind("status", status)
-            .Bind("station", station)
             .Exec();
     }
     const auto find = [&](const char* patient) {
@@ -160,7 +165,7 @@ TEST_F(Correcting, StationsThatKeepTheFormerDataAreNamed)
         studies.Add(QStringLiteral("pat.id = %1"), PatientNamed(patient).id);
         return FindReceivers(studies, GetCurrentDatabase()).join(' ').toStdString();
     };
-    EXPECT_EQ(find("Doe^Jane"), "ARCHIVE COMPRESSED");
+    EXPECT_EQ(find("Doe^Jane"), "ARCHIVE COMPRESSED SOME_GO_AGAIN");
     EXPECT_EQ(find("Roe"), "");
 }
 

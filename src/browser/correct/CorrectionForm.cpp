@@ -77,12 +77,9 @@ void TCorrectionForm::Run(
             QString problem;
             QStringList news;
             try {
-                if (files == StoredFiles::Correct) {
+                if (files == StoredFiles::Correct)
                     if (const int onDiscs = CountOnDiscs(stored, database); onDiscs > 0)
                         news << Text(text::ImagesOnDiscs).arg(onDiscs);
-                    if (const QStringList stations = FindReceivers(stored, database); !stations.isEmpty())
-                        news << Text(text::FormerDataElsewhere).arg(stations.join(QStringLiteral(", ")));
-                }
                 TProgress progress;
                 int last = -1;
                 const auto showProgress = [&](int percent) {
@@ -96,13 +93,18 @@ void TCorrectionForm::Run(
                         self->m_cancel->setEnabled(true); // also when somebody else kept it from being saved
                     });
                 };
-                const auto endCancelling = [self] {
+                QStringList stations;
+                const auto beginToSave = [&] {
+                    if (files == StoredFiles::Correct) // jobs may have ended while the files were prepared
+                        stations = FindReceivers(stored, database);
                     RunInMainThread([self] {
                         if (self)
                             self->m_cancel->setEnabled(false);
                     });
                 };
-                work({database, files, stop, showProgress, endCancelling});
+                work({database, files, stop, showProgress, beginToSave});
+                if (!stations.isEmpty())
+                    news << Text(text::FormerDataElsewhere).arg(stations.join(QStringLiteral(", ")));
             } catch (const ECorrectionStopped&) {
                 problem = Text(text::Cancelled);
             } catch (const EDataBaseError& error) {

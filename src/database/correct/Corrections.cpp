@@ -640,13 +640,25 @@ QStringList FindReceivers(const TSqlFilter& studies, const ImageDatabase& databa
     const IConnection connection = GetConnection(database.file);
     QStringList stations;
     for (const SentStudy& study : FindStudies(connection, studies)) {
-        TSqlFilter jobs = JobsOf(study);
-        LeaveOutFiles(jobs);
-        // Neither by mail nor anonymously.
-        jobs.Add(QStringLiteral("status = 'Finished' AND BIN_AND(COALESCE(protocol, 0), 1 + 16 + 32) = 0"));
-        TSqlQuery query(connection, QStringLiteral("SELECT DISTINCT aetitle FROM dicsendjob") + jobs.Where());
-        for (jobs.BindTo(query).Exec(); query.Next();)
-            stations << query.GetText(0);
+        const auto find = [&](const QString& condition) {
+            TSqlFilter jobs = JobsOf(study);
+            LeaveOutFiles(jobs);
+            // Neither by mail nor anonymously.
+            jobs.Add(QStringLiteral("BIN_AND(COALESCE(protocol, 0), 1 + 16 + 32) = 0"));
+            jobs.Add(condition);
+            TSqlQuery query(
+                connection, QStringLiteral("SELECT DISTINCT aetitle FROM dicsendjob") + jobs.Where());
+            QStringList found;
+            for (jobs.BindTo(query).Exec(); query.Next();)
+                found << query.GetText(0);
+            return found;
+        };
+        const QStringList again =
+            find(QStringLiteral("status IN ('Pending', 'Sending') AND COALESCE(seriesuid, '') = '' AND "
+                                "COALESCE(instanceuid, '') = ''"));
+        for (const QString& station : find(QStringLiteral("status = 'Finished'")))
+            if (!again.contains(station))
+                stations << station;
     }
     stations.removeDuplicates();
     stations.sort();

@@ -81,7 +81,7 @@ std::optional<QString> FindOwnerOfID(const QString& patientID, int exceptID);
 // How many of the images are only on discs: there they keep what was wrong.
 int CountOnDiscs(const TSqlFilter& images, const ImageDatabase& database);
 // The stations that got images of these studies under the patient's name, and won't get them again by
-// themselves.
+// themselves when they are corrected now.
 QStringList FindReceivers(const TSqlFilter& studies, const ImageDatabase& database);
 // Whether a change reaches the stored files at all: an address doesn't.
 bool ChangesFiles(const TDBPatient& before, const TDBPatient& now);
