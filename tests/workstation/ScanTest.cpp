@@ -317,6 +317,9 @@ TEST_F(Scans, FollowTheirStudyThatAnotherWorkstationCorrects)
     moved.patient = patient;
     const TMessageAnswers user{Answer::Ok}; // whether to show him instead
     Scan(moved);
+    EXPECT_EQ(
+        GetIDService().GetStudyUID(GetDataContainer2().GetCurrentStudyKey()), moved.study.studyInstanceUID)
+        << "not the one that was his before";
     for (const auto& image : GetDataContainer2().GetUnsavedInstances())
         if (image != first)
             store(image);

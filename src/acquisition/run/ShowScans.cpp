@@ -1,6 +1,7 @@
 #include "acquisition/run/ShowScans.h"
 
 #include "acquisition/AcquisitionTexts.h"
+#include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
 #include "data/container/SeriesConnection.h"
@@ -140,6 +141,11 @@ bool ShowScans(const QStringList& files, const ScanOrder& order)
         isWanted = MayComeTo(WindowFor(windowTag), order, isVideo);
         if (isWanted) {
             const TActiveWindowKeeper keeper;
+            // A correction may have given the current study to another patient, who had an own one before.
+            const IDataContainer2& container = GetDataContainer2();
+            if (container.GetCurrentStudyKey() == study.GetStudyKey()
+                && container.GetCurrentPatientKey() != study.GetPatientKey())
+                TurnToStudy(GetDataContainer2(), study);
             TurnTo(study);
         }
     });
