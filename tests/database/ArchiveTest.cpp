@@ -30,11 +30,18 @@ class Silence : public IArchiveProgress
 {
 public:
     void JobStarted(const ArchiveJob& job) override { label = job.label; }
-    void ShowStatus(const QString& text) override { status = text; }
+    void ShowStatus(const QString& text) override // from several threads
+    {
+        const std::lock_guard lock(m_mutex);
+        status = text;
+    }
     void ShowProgress(qint64, qint64) override { }
 
     QString label;
     QString status;
+
+private:
+    std::mutex m_mutex;
 };
 
 // What the user set: an archive below the folder of the workstation.

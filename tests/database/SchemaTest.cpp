@@ -38,10 +38,10 @@ TEST_F(Schema, FirstStartMakesTheDatabase)
     ASSERT_TRUE(QFile(folder + "0/1/I0000001.001").open(QFile::WriteOnly));
     EXPECT_NE(start(), "");
 
-    // An archive has all of them.
+    // An archive has others.
     const QString archive = m_folder.filePath("large/");
     OnlineArchiveConfig().Archives = std::vector{TOnlineArchive{"Large", archive}};
-    ASSERT_TRUE(QFile::remove(DataPath(kDatabaseFile)) && QDir().rename(folder, archive));
+    ASSERT_TRUE(QFile::remove(DataPath(kDatabaseFile)));
     EXPECT_TRUE(start().contains(Text(text::ArchivesHaveImages)));
     OnlineArchiveConfig().Archives = std::vector<TOnlineArchive>();
 }

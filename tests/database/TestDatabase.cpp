@@ -1,6 +1,7 @@
 #include "database/TestDatabase.h"
 
 #include <QProcess>
+#include <QThread>
 
 DatabaseTest::DatabaseTest()
 {
@@ -30,8 +31,12 @@ void DatabaseTest::ExpectSound(const QString& file)
         {"isql-fb", {"-q", "-x", "-user", "SYSDBA", file}}};
     for (const auto& [tool, arguments] : tools) {
         QProcess process;
-        process.start(tool, arguments);
-        ASSERT_TRUE(process.waitForFinished(60000)) << tool.toStdString();
+        for (int tries = 0; tries == 0 || (process.exitCode() != 0 && tries < 50); ++tries) {
+            if (tries > 0) // a server closes the file a moment after a killed client has gone
+                QThread::msleep(100);
+            process.start(tool, arguments);
+            ASSERT_TRUE(process.waitForFinished(60000)) << tool.toStdString();
+        }
         EXPECT_EQ(process.exitCode(), 0) << tool.toStdString();
         EXPECT_STREQ(process.readAllStandardError().constData(), "") << tool.toStdString();
         const QByteArray output = process.readAllStandardOutput();
