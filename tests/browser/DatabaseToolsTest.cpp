@@ -1,7 +1,32 @@
 #include "browser/archive/ArchiveRuns.h"
+#include "browser/tools/BusyThread.h"
 #include "browser/tools/SqlScript.h"
 
+#include <QMenu>
+#include <QPointer>
+#include <QTest>
+#include <QTimer>
+
 #include <gtest/gtest.h>
+#include <thread>
+
+TEST(BusyThread, KeepsTheMenuWhoseEntryWaits)
+{
+    QPointer menu = new QMenu;
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    bool isThere = false;
+    QAction* entry = menu->addAction("Delete", [&] {
+        TBusyThread().Run([] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
+        isThere = !menu.isNull();
+        QCoreApplication::exit();
+    });
+    QTimer::singleShot(0, menu, [&] {
+        menu->popup({});
+        QTest::mouseClick(menu, Qt::LeftButton, {}, menu->actionGeometry(entry).center());
+    });
+    QCoreApplication::exec();
+    EXPECT_TRUE(isThere);
+}
 
 TEST(SqlScript, KnowsWhatMayChangeData)
 {

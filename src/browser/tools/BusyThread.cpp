@@ -1,6 +1,6 @@
 #include "browser/tools/BusyThread.h"
 
-#include <QCoreApplication>
+#include <QEventLoop>
 
 TBusyThread::TBusyThread()
     : m_worker(QStringLiteral("Busy"), [](const Task& task, const std::stop_token&) { (*task)(); })
@@ -19,8 +19,12 @@ void TBusyThread::Run(std::function<void()> work)
 {
     constexpr std::chrono::milliseconds kPaintInterval(20);
     std::future<void> done = Start(std::move(work));
-    while (done.wait_for(kPaintInterval) != std::future_status::ready)
-        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents);
+    while (done.wait_for(kPaintInterval) != std::future_status::ready) {
+        // Events handled without a loop of their own would also delete a closed menu whose entry waits here.
+        QEventLoop loop;
+        QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+        loop.exec(QEventLoop::ExcludeUserInputEvents);
+    }
     done.get();
 }
 
