@@ -521,6 +521,22 @@ TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
     }
 }
 
+// The user clicks on the row before the image comes that tells the date of birth.
+TEST_F(WhoseImage, IsOfTheAnimalThatTheImagesNameWhateverItsRowHasSaid)
+{
+    TIDService& ids = GetIDService();
+    auto& [patient, study] = m_patients["Lilly"];
+    patient.patientName = "Lilly";
+    study.studyInstanceUID = "1.2.961";
+    TCorrection().AddStudy(patient, study);
+    ShowAsCurrent(StudyOf("Lilly"));
+    patient.birthDate = QDate(2015, 1, 1);
+    Open("Lilly");
+    const int born = RememberPatient({patient.GetIdentity(), "20150101"}, ids.GetStudyKey("1.2.962"));
+    EXPECT_EQ(GetDataContainer2().GetCurrentPatientKey(), born);
+    Clear();
+}
+
 // The user goes on pressing Enter.
 TEST_F(WhoseImage, IsNobodysWhenTheNextPatientIsShownWithoutAScan)
 {
