@@ -466,23 +466,32 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
 
 TEST_F(WhoseImage, IsAskedForOnceWhenNobodyKnowsWhetherSeveralStudiesAreOfOneAnimal)
 {
-    TDBPatient& patient = m_patients["Rex"].first;
-    patient.patientName = "Rex";
+    TDBPatient rex;
+    rex.patientName = "Rex";
     for (const char* uid : {"1.2.951", "1.2.952"}) {
-        TDBStudy study;
+        auto& [patient, study] = m_patients[uid];
         study.studyInstanceUID = uid;
         study.studyDate = QDate::currentDate();
-        TCorrection().AddStudy(patient, study);
+        TCorrection().AddStudy(rex, study);
+        patient = rex;
     }
-    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.952"}, Window());
+    StoreImage("1.2.951");
+    Enter("1.2.952");
     EXPECT_TRUE(WaitFor([&] { return m_studies->MakeOrder().has_value(); }));
-    const TMessageAnswers user({Answer::Cancel, Answer::Ok, Answer::Cancel});
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok});
     EXPECT_FALSE(m_studies->AskOrder());
     for (int i = 0; i < 2; ++i) {
         const auto order = m_studies->AskOrder();
         EXPECT_TRUE(order && order->study.studyInstanceUID == "1.2.952");
     }
     EXPECT_EQ(user.Texts().size(), 2);
+
+    // The next client's Rex is opened, and later once more, while the panel still names the first one.
+    for (const int questions : {3, 4}) {
+        m_wish = std::make_unique<TWindowWish>(Window(), nullptr, false);
+        Send("1.2.951");
+        EXPECT_TRUE(WaitFor([&] { return m_studies->AskOrder() && user.Texts().size() == questions; }));
+    }
     Clear();
 }
 
