@@ -228,7 +228,7 @@ protected:
         }));
         QTest::qWait(200); // its thumbnails and panels follow
     }
-    void StoreImage(const QString& name)
+    void StoreImage(const QString& name, int number = 1)
     {
         const TImageKeys keys = StudyOf(name);
         TDicomObject image;
@@ -238,7 +238,8 @@ protected:
         image.Data().SetString(tag::PatientBirthDate, DateToDicomDate(m_patients[name].first.birthDate));
         image.Data().SetString(tag::StudyInstanceUID, keys.studyInstanceUID);
         image.Data().SetString(tag::SeriesInstanceUID, keys.studyInstanceUID + ".1");
-        image.Data().SetString(tag::SOPInstanceUID, keys.studyInstanceUID + ".1.1");
+        image.Data().SetString(
+            tag::SOPInstanceUID, keys.studyInstanceUID + QStringLiteral(".1.%1").arg(number));
         const QString file = m_folder.filePath("stored.dcm");
         image.SaveToFile(file);
         GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile())->Store(file);
@@ -530,20 +531,24 @@ TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
     }
 }
 
-// The user clicks on the row before the image comes that tells the date of birth.
+// The user clicks on the row, or opens the study, before the image comes that tells the date of birth.
 TEST_F(WhoseImage, IsOfTheAnimalThatTheImagesNameWhateverItsRowHasSaid)
 {
-    TIDService& ids = GetIDService();
-    auto& [patient, study] = m_patients["Lilly"];
-    patient.patientName = "Lilly";
-    study.studyInstanceUID = "1.2.961";
-    TCorrection().AddStudy(patient, study);
-    ShowAsCurrent(StudyOf("Lilly"));
-    patient.birthDate = QDate(2015, 1, 1);
-    Open("Lilly");
-    const int born = RememberPatient({patient.GetIdentity(), "20150101"}, ids.GetStudyKey("1.2.962"));
-    EXPECT_EQ(GetDataContainer2().GetCurrentPatientKey(), born);
-    Clear();
+    for (const bool isOpened : {false, true}) {
+        auto& [patient, study] = m_patients["Lilly"];
+        patient.patientName = "Lilly";
+        study.studyInstanceUID = isOpened ? "1.2.961" : "1.2.962";
+        TCorrection().AddStudy(patient, study);
+        isOpened ? Open("Lilly") : ShowAsCurrent(StudyOf("Lilly"));
+        patient.birthDate = QDate(2015, 1, 1);
+        isOpened ? StoreImage("Lilly", 2) : Open("Lilly");
+        const int born =
+            RememberPatient({patient.GetIdentity(), "20150101"}, GetIDService().GetStudyKey("1.2.963"));
+        EXPECT_TRUE(WaitFor([&] { return GetDataContainer2().GetCurrentPatientKey() == born; })) << isOpened;
+        const auto isLeftBehind = [&](const TInstance& image) { return image.GetKeys().patient != born; };
+        EXPECT_TRUE(GetDataContainer2().SelectInstances(isLeftBehind).empty());
+        Clear();
+    }
 }
 
 // The user goes on pressing Enter.
