@@ -228,7 +228,7 @@ protected:
         }));
         QTest::qWait(200); // its thumbnails and panels follow
     }
-    void StoreImage(const QString& name)
+    void StoreImage(const QString& name, int number = 1)
     {
         const TImageKeys keys = StudyOf(name);
         TDicomObject image;
@@ -238,7 +238,8 @@ protected:
         image.Data().SetString(tag::PatientBirthDate, DateToDicomDate(m_patients[name].first.birthDate));
         image.Data().SetString(tag::StudyInstanceUID, keys.studyInstanceUID);
         image.Data().SetString(tag::SeriesInstanceUID, keys.studyInstanceUID + ".1");
-        image.Data().SetString(tag::SOPInstanceUID, keys.studyInstanceUID + ".1.1");
+        image.Data().SetString(
+            tag::SOPInstanceUID, keys.studyInstanceUID + QStringLiteral(".1.%1").arg(number));
         const QString file = m_folder.filePath("stored.dcm");
         image.SaveToFile(file);
         GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile())->Store(file);
@@ -466,23 +467,32 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
 
 TEST_F(WhoseImage, IsAskedForOnceWhenNobodyKnowsWhetherSeveralStudiesAreOfOneAnimal)
 {
-    TDBPatient& patient = m_patients["Rex"].first;
-    patient.patientName = "Rex";
+    TDBPatient rex;
+    rex.patientName = "Rex";
     for (const char* uid : {"1.2.951", "1.2.952"}) {
-        TDBStudy study;
+        auto& [patient, study] = m_patients[uid];
         study.studyInstanceUID = uid;
         study.studyDate = QDate::currentDate();
-        TCorrection().AddStudy(patient, study);
+        TCorrection().AddStudy(rex, study);
+        patient = rex;
     }
-    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.952"}, Window());
+    StoreImage("1.2.951");
+    Enter("1.2.952");
     EXPECT_TRUE(WaitFor([&] { return m_studies->MakeOrder().has_value(); }));
-    const TMessageAnswers user({Answer::Cancel, Answer::Ok, Answer::Cancel});
+    const TMessageAnswers user({Answer::Cancel, Answer::Ok});
     EXPECT_FALSE(m_studies->AskOrder());
     for (int i = 0; i < 2; ++i) {
         const auto order = m_studies->AskOrder();
         EXPECT_TRUE(order && order->study.studyInstanceUID == "1.2.952");
     }
     EXPECT_EQ(user.Texts().size(), 2);
+
+    // The next client's Rex is opened, and later once more, while the panel still names the first one.
+    for (const int questions : {3, 4}) {
+        m_wish = std::make_unique<TWindowWish>(Window(), nullptr, false);
+        Send("1.2.951");
+        EXPECT_TRUE(WaitFor([&] { return m_studies->AskOrder() && user.Texts().size() == questions; }));
+    }
     Clear();
 }
 
@@ -517,6 +527,26 @@ TEST_F(WhoseImage, IsTheOneThatWasOpenedLastAmongAnimalsOfOneName)
             }));
         }
         EXPECT_EQ(GetDataContainer2().GetPatientsList().GetCount(), 2);
+        Clear();
+    }
+}
+
+// The user clicks on the row, or opens the study, before the image comes that tells the date of birth.
+TEST_F(WhoseImage, IsOfTheAnimalThatTheImagesNameWhateverItsRowHasSaid)
+{
+    for (const bool isOpened : {false, true}) {
+        auto& [patient, study] = m_patients["Lilly"];
+        patient.patientName = "Lilly";
+        study.studyInstanceUID = isOpened ? "1.2.961" : "1.2.962";
+        TCorrection().AddStudy(patient, study);
+        isOpened ? Open("Lilly") : ShowAsCurrent(StudyOf("Lilly"));
+        patient.birthDate = QDate(2015, 1, 1);
+        isOpened ? StoreImage("Lilly", 2) : Open("Lilly");
+        const int born =
+            RememberPatient({patient.GetIdentity(), "20150101"}, GetIDService().GetStudyKey("1.2.963"));
+        EXPECT_TRUE(WaitFor([&] { return GetDataContainer2().GetCurrentPatientKey() == born; })) << isOpened;
+        const auto isLeftBehind = [&](const TInstance& image) { return image.GetKeys().patient != born; };
+        EXPECT_TRUE(GetDataContainer2().SelectInstances(isLeftBehind).empty());
         Clear();
     }
 }

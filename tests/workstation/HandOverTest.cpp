@@ -21,6 +21,8 @@
 #include "export/mail/EMailForm.h"
 #include "filters/transform/TransformationSetting.h"
 #include "foundation/dicom/DicomObject.h"
+#include "foundation/identity/IDService.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
@@ -404,9 +406,10 @@ TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
 // Animals often have no ID, and not every device sends a date of birth.
 TEST_F(HandOver, AnimalsOfOneNameStayApart)
 {
+    ExpectPatient({{"", "Rex"}, "20190101"}, GetIDService().GetStudyKey("1.7.4")); // as its row tells
     std::vector<std::shared_ptr<IViewItem>> views;
-    for (const auto& [study, born] :
-        {std::pair("1.7.1", "20150101"), {"1.7.2", "20190101"}, {"1.7.3", ""}, {"1.7.2", ""}}) {
+    for (const auto& [study, born] : {std::pair("1.7.1", "20150101"), {"1.7.2", "20190101"}, {"1.7.3", ""},
+             {"1.7.2", ""}, {"1.7.4", ""}}) {
         TDicomObject image;
         image.LoadFromFile(PydicomFile("MR_small.dcm"), {.loadPixelData = true});
         const QString uid = QStringLiteral("1.8.%1").arg(views.size());
@@ -422,7 +425,7 @@ TEST_F(HandOver, AnimalsOfOneNameStayApart)
     for (const auto& active : views) {
         const QString study = active->GetDataItem()->GetStudyInstanceUID();
         const PatientViews kept = KeepViewsOfPatient(views, *active->GetDataItem());
-        EXPECT_EQ(kept.others, study == "1.7.2" ? 2 : 3) << study.toStdString();
+        EXPECT_EQ(kept.others, study == "1.7.2" || study == "1.7.4" ? 2 : 4) << study.toStdString();
     }
 
     const TMessageAnswers user{Answer::No};

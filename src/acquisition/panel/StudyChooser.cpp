@@ -5,6 +5,8 @@
 #include "data/container/CurrentPatient.h"
 #include "data/container/DataContainer.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
+#include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
@@ -46,31 +48,48 @@ QString NameOf(const TDBPatient& patient)
 }
 
 // Without an ID and a date of birth nobody knows whether several studies are of one patient.
-bool MayBeSeveral(const StudiesOfPatient& found)
+bool MayBeSeveral(const TDBPatient& patient)
 {
-    return found.patient.patientID.trimmed().isEmpty() && !found.patient.birthDate.isValid()
-        && found.studies.size() > 1;
+    return patient.patientID.trimmed().isEmpty() && !patient.birthDate.isValid();
 }
 
-// The studies that the user has agreed to, by their UIDs, and the day when he did.
-QHash<QString, QDate>& MeantStudies()
+struct Agreement
 {
-    static QHash<QString, QDate> studies;
+    QDate day;
+    std::optional<int> several; // the key of a patient who may be several
+};
+
+// What the user has agreed to, by the UIDs of the studies.
+QHash<QString, Agreement>& MeantStudies()
+{
+    static QHash<QString, Agreement> studies;
     return studies;
+}
+
+// The user has opened or entered a study: if its patient may be several, another one of them may have come.
+void ForgetOthers(const NodeKeys& study)
+{
+    MeantStudies().removeIf([&](const auto& meant) {
+        return meant.value().several == study.patient
+            && GetIDService().GetStudyKey(meant.key()) != study.study;
+    });
 }
 
 bool AskFor(const ScanOrder& order, const QString& remark = {})
 {
     if (!AskOkCancel(Text(text::NewImagesFor).arg(NameOf(order.patient), NameOf(order.study)) + remark))
         return false;
-    MeantStudies()[order.study.studyInstanceUID] = QDate::currentDate();
+    const QString& uid = order.study.studyInstanceUID;
+    Agreement& agreement = MeantStudies()[uid] = {QDate::currentDate(), {}};
+    if (MayBeSeveral(order.patient))
+        agreement.several = ExpectPatient({order.patient.GetIdentity(), {}}, GetIDService().GetStudyKey(uid));
     return true;
 }
 
-// Asks once a day.
+// Asks once a day, unless ForgetOthers comes between.
 bool IsAgreed(const ScanOrder& order)
 {
-    return MeantStudies().value(order.study.studyInstanceUID) == QDate::currentDate() || AskFor(order);
+    return MeantStudies().value(order.study.studyInstanceUID).day == QDate::currentDate() || AskFor(order);
 }
 
 // The study that the patient list has selected, as it is stored.
@@ -136,10 +155,24 @@ bool TStudyChooser::event(QEvent* event)
     return isHandled;
 }
 
+void TStudyChooser::StudyAdded(const std::shared_ptr<TStudy>& study, int)
+{
+    ForgetOthers(study->GetKeys());
+    Refresh();
+}
+
+// Also told when the user opens a study again that is loaded already.
+void TStudyChooser::InstancesChanged(TSeries& series)
+{
+    ForgetOthers(series.GetKeys());
+}
+
 // The list still has the former study until the search has ended.
 void TStudyChooser::PatientRequested(const std::shared_ptr<TPatient>&)
 {
     if (GetDataContainer2().GetCurrentStudyKey() != m_currentStudy) {
+        ForgetOthers({.patient = GetDataContainer2().GetCurrentPatientKey(),
+            .study = GetDataContainer2().GetCurrentStudyKey()});
         m_hasTurned = true;
         ++m_search;
         Q_EMIT Changed();
@@ -269,7 +302,10 @@ std::optional<ScanOrder> TStudyChooser::AskOrder() const
 {
     std::optional<ScanOrder> order = MakeOrder();
     const bool isShown = order.has_value();
-    const auto isMeant = [&] { return MayBeSeveral(*m_found) ? IsAgreed(*order) : IsStudyMeant(*order); };
+    const auto isMeant = [&] {
+        const bool mayBeAnother = MayBeSeveral(m_found->patient) && m_found->studies.size() > 1;
+        return mayBeAnother ? IsAgreed(*order) : IsStudyMeant(*order);
+    };
     if (isShown && IsSure(*order))
         return isMeant() ? order : std::nullopt;
     const auto lookedUp = isShown || MayHaveStudy() ? FindLookedUp() : std::nullopt;

@@ -48,7 +48,8 @@ protected:
     bool event(QEvent* event) override;
 
 private:
-    void StudyAdded(const std::shared_ptr<TStudy>&, int) override { Refresh(); }
+    void StudyAdded(const std::shared_ptr<TStudy>& study, int) override;
+    void InstancesChanged(TSeries& series) override;
     void PatientRequested(const std::shared_ptr<TPatient>&) override;
     void ConfigurationChanged(TConfigBase&, const QString&) override { Refresh(); }
 

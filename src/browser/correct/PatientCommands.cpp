@@ -120,7 +120,7 @@ void ShowAsCurrent(const TImageKeys& study, const TLoadAction* request)
     // Only his date of birth tells a patient without an ID from others of his name.
     if (study.GetPatientID().trimmed().isEmpty()) {
         const TDBPatient patient = FindPatient(study);
-        RememberPatient({patient.GetIdentity(), DateToDicomDate(patient.birthDate)},
+        ExpectPatient({patient.GetIdentity(), DateToDicomDate(patient.birthDate)},
             GetIDService().GetStudyKey(study.studyInstanceUID));
     }
     const TDicomIdfrs chosen =

@@ -12,7 +12,9 @@
 #include "database/store/ShownImage.h"
 #include "database/store/StoreChanges.h"
 #include "foundation/dicom/Dataset.h"
+#include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/ImagedPatient.h"
 #include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Log.h"
@@ -129,11 +131,50 @@ bool IsCorrected(const StudyOnDisplay& study)
     return std::ranges::any_of(study.stored | std::views::reverse, isRewritten);
 }
 
+// The date of birth that the study's row has got from an image that came later.
+QDate FindStoredBirthDate(IDataItem& item)
+{
+    const IConnection connection = GetConnection(DatabaseOf(item).file);
+    const TDataset* data = DatasetOf(&item);
+    const auto row = data ? TImageRows(connection, *data).FindStudy() : std::nullopt;
+    if (!row)
+        return {};
+    TDBStudy study;
+    study.LoadByID(*row, connection);
+    TDBPatient patient;
+    patient.LoadByID(study.patientDBID, connection);
+    return patient.birthDate;
+}
+
+// An animal without an ID stands among all those of its name that have no date of birth, until an image tells
+// it.
+std::vector<CorrectedImage> FollowBirthDate(const StudyOnDisplay& study)
+{
+    IDataItem& first = *study.stored.front()->GetDataItem();
+    const PatientIdentity patient{.id = first.GetPatientID(), .name = first.GetPatientName()};
+    if (!patient.id.trimmed().isEmpty()
+        || study.stored.front()->GetKeys().patient != RememberPatient({patient, {}}, -1))
+        return {};
+    const int key = GetIDService().GetStudyKey(first.GetStudyInstanceUID());
+    if (FindBirthDate(patient, key).isEmpty()) {
+        const QDate birthDate = FindStoredBirthDate(first);
+        if (!birthDate.isValid())
+            return {};
+        ReconsiderPatient(key);
+        ExpectPatient({patient, DateToDicomDate(birthDate)}, key);
+    }
+    std::vector<CorrectedImage> images;
+    for (const auto* const list : {&study.stored, &study.unsaved})
+        for (const auto& image : *list)
+            images.push_back({image, image->GetDataItem()});
+    return images;
+}
+
 std::vector<CorrectedImage> FindCorrections(
     const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
 {
     if (!IsCorrected(study))
-        return {};
+        return FollowBirthDate(study);
     // Waits for a correction that is under way.
     TFileExchange::UndoBeforeReading(DatabaseOf(*study.stored.front()->GetDataItem()).file);
     std::vector<CorrectedImage> corrected;
@@ -278,9 +319,12 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
     if (images.empty() || (import && import->IsBusy()))
         return;
     std::map<int, int> patients; // the key of each former patient with that of the new one
+    bool isNews = false;         // a date of birth that became known changes no name
     for (const CorrectedImage& image : images)
-        if (HasOtherPatient(image))
+        if (HasOtherPatient(image)) {
             patients[image.image->GetKeys().patient] = GetPatientKey(*image.now);
+            isNews |= image.now != image.image->GetDataItem();
+        }
     TakeCorrections(GetDataContainer2(), images);
     NameMadePictures();
     if (const auto windows = FindService<IViewerWindows>()) {
@@ -291,6 +335,8 @@ void ShowCorrections(const std::vector<CorrectedImage>& images)
     for (const auto& [former, now] : patients) {
         const TIDService& ids = GetIDService();
         TurnTo(now, former);
+        if (!isNews)
+            continue;
         const QString news =
             Text(text::CorrectedElsewhere)
                 .arg(PatientToDisplayText(ids.GetPatient(now)), PatientToDisplayText(ids.GetPatient(former)));

@@ -15,7 +15,7 @@ struct StudyOnDisplay
 std::vector<StudyOnDisplay> FindStudiesOnDisplay();
 
 // The images whose files were corrected since they were loaded. Those of the same studies that aren't stored
-// yet go along with them. Any thread.
+// yet go along with them. So do all images of an animal whose date of birth has become known. Any thread.
 std::vector<CorrectedImage> FindCorrections(
     const std::vector<StudyOnDisplay>& studies, const std::stop_token& stop);
 

@@ -10,7 +10,7 @@ bool TakeHeader(IDataContainer2& container, const CorrectedImage& image)
 {
     const std::shared_ptr<IDataItem> item = image.image->GetDataItem();
     const auto file = Supports<ISourceFile>(item);
-    if (file && file->TakeHeader(*image.now))
+    if (image.now == item || (file && file->TakeHeader(*image.now)))
         return true;
     LoadItem again = LoadAgain(*item);
     again.options |= DataItemOption::NoHangingProtocol;

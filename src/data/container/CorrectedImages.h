@@ -6,6 +6,7 @@
 // To load an image once more, also when its file goes elsewhere before its turn.
 LoadItem LoadAgain(const IDataItem& item);
 
+// An item that is the image's own stays as it is, and only its patient is looked up again.
 struct CorrectedImage
 {
     std::shared_ptr<TInstance> image;

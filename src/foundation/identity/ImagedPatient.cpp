@@ -3,6 +3,7 @@
 #include "foundation/dicom/Dataset.h"
 #include "foundation/dicom/DicomDateTime.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/identity/Namesakes.h"
 #include "interfaces/DataItem.h"
 #include "platform/Exception.h"
 
@@ -56,9 +57,14 @@ ImagedPatient PatientOf(const TDataset& object)
 ImagedPatient PatientOf(const IDataItem& item)
 {
     const TDataset* data = DatasetOf(const_cast<IDataItem*>(&item)); // it is only read
-    return data ? PatientOf(*data)
-                : ImagedPatient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {},
-                    StudyOf(item.GetStudyInstanceUID())};
+    ImagedPatient patient = data
+        ? PatientOf(*data)
+        : ImagedPatient{{.id = item.GetPatientID(), .name = item.GetPatientName()}, {},
+            StudyOf(item.GetStudyInstanceUID())};
+    if (patient.birthDate.isEmpty())
+        patient.birthDate =
+            FindBirthDate(patient.identity, GetIDService().GetStudyKey(item.GetStudyInstanceUID()));
+    return patient;
 }
 
 bool IsSamePatient(const ImagedPatient& a, const ImagedPatient& b)

@@ -19,6 +19,7 @@ struct ImagedPatient
 };
 
 ImagedPatient PatientOf(const TDataset& object);
+// Where the image of an animal lacks the date of birth, that of its study counts, as on the screen.
 ImagedPatient PatientOf(const IDataItem& item);
 
 // ID and name as TIDService compares them: one device writes names in capitals, another doesn't. Animals

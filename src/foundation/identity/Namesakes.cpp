@@ -87,6 +87,18 @@ void ReconsiderPatient(int studyKey)
         }
 }
 
+QString FindBirthDate(const PatientIdentity& patient, int studyKey)
+{
+    if (!patient.id.trimmed().isEmpty())
+        return {};
+    const int key = GetIDService().GetPatientKey(patient);
+    KnownNames& known = GetKnownNames();
+    const std::lock_guard lock(known.mutex);
+    const Namesakes namesakes = known.names.value(key);
+    return namesakes.birthDates.value(
+        namesakes.studies.value(studyKey, namesakes.expected.value(studyKey, -1)));
+}
+
 int FindPatientKey(const PatientIdentity& patient, int studyKey)
 {
     return KeyAmongNamesakes(

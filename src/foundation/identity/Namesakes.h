@@ -2,6 +2,8 @@
 // and a missing one is a date of its own.
 #pragma once
 
+#include <QString>
+
 struct ImagedPatient;
 struct PatientIdentity;
 
@@ -16,6 +18,10 @@ int ExpectPatient(const ImagedPatient& patient, int studyKey);
 // To be called when a study was corrected: the next one of its images that gives a date of birth decides
 // anew.
 void ReconsiderPatient(int studyKey);
+
+// The date of birth of the patient of a study, as DICOM writes it. Empty when none was seen or expected, and for
+// patients with an ID. Any thread.
+QString FindBirthDate(const PatientIdentity& patient, int studyKey);
 
 // The key of the patient of a study. Before it was seen or expected, ID and name alone decide. Any thread.
 int FindPatientKey(const PatientIdentity& patient, int studyKey);
