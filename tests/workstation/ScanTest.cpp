@@ -14,6 +14,7 @@
 #include "database/connection/Schema.h"
 #include "database/connection/SqlQuery.h"
 #include "database/correct/Corrections.h"
+#include "database/store/StoreChanges.h"
 #include "filters/macros/FilterMakroFilter.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/PixelRange.h"
@@ -325,6 +326,27 @@ TEST_F(Scans, FollowTheirStudyThatAnotherWorkstationCorrects)
             store(image);
     store(first);
     EXPECT_EQ(valuesIn(moved.study, tag::PatientName), QStringList({"Roe^Carl", "Roe^Carl"}));
+}
+
+// Films, mails and discs name the patient whom the screen names.
+TEST_F(Scans, AreShownUnderTheNameThatAnotherWorkstationCorrectsBeforeTheyAreStored)
+{
+    const ScanOrder order = Enter("Unknown", "13");
+    Scan(order);
+    Scan(order);
+    const TMessageAnswers user;
+    TDBPatient now = order.patient;
+    now.patientName = "Roe^Mary";
+    TCorrection().ChangePatient(order.patient, now);
+    TellImagesChanged(); // else the next look is far off
+    ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    EXPECT_TRUE(user.Texts()[0].contains("Roe, Mary (13)")) << user.Texts()[0].toStdString();
+    const auto images = GetDataContainer2().GetUnsavedInstances();
+    EXPECT_EQ(images.size(), 2U);
+    for (const auto& image : images) {
+        EXPECT_EQ(image->GetDataItem()->GetPatientName(), "Roe^Mary");
+        EXPECT_EQ(image->GetKeys().patient, GetDataContainer2().GetCurrentPatientKey());
+    }
 }
 
 // The user may only have looked into it.

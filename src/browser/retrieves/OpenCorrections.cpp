@@ -3,6 +3,7 @@
 #include "browser/BrowserTexts.h"
 #include "data/container/DataContainer.h"
 #include "data/items/FollowFile.h"
+#include "data/items/UnsavedScans.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/correct/Corrections.h"
 #include "database/correct/FileExchange.h"
@@ -170,9 +171,31 @@ std::vector<CorrectedImage> FollowBirthDate(const StudyOnDisplay& study)
     return images;
 }
 
+// As long as a study has no images in the database, its row tells whose the images are that were made for it.
+std::vector<CorrectedImage> FollowRow(const StudyOnDisplay& study, IDataLoader& loader)
+{
+    std::vector<CorrectedImage> corrected;
+    for (const auto& image : study.unsaved) {
+        IDataItem& item = *image->GetDataItem();
+        const QString file = DatabaseOfScan(item.GetFileName());
+        const TDataset* data = DatasetOf(&item);
+        if (file.isEmpty() || !data)
+            continue;
+        const auto moved = FindMovedStudy(*data, FindDatabase(file), GetConnection(file));
+        if (!moved || moved->newer != Correction::First)
+            continue;
+        ReconsiderPatient(image->GetKeys().study);
+        if (auto now = CorrectUnsaved(item, moved->patient, loader))
+            corrected.push_back({image, std::move(now)});
+    }
+    return corrected;
+}
+
 std::vector<CorrectedImage> FindCorrections(
     const StudyOnDisplay& study, IDataLoader& loader, const std::stop_token& stop)
 {
+    if (study.stored.empty())
+        return FollowRow(study, loader);
     if (!IsCorrected(study))
         return FollowBirthDate(study);
     // Waits for a correction that is under way.
@@ -279,7 +302,7 @@ std::vector<StudyOnDisplay> FindStudiesOnDisplay()
                 if (!(item.GetOptions() & kFromOutside))
                     (item.GetLoaded() ? study.stored : study.unsaved).push_back(image);
             });
-            if (!study.stored.empty())
+            if (!study.stored.empty() || !study.unsaved.empty())
                 studies.push_back(std::move(study));
         }
     return studies;
@@ -306,7 +329,7 @@ std::vector<StudyOnDisplay> FindDeleted(const std::vector<StudyOnDisplay>& studi
 {
     std::vector<StudyOnDisplay> deleted;
     std::ranges::copy_if(studies, std::back_inserter(deleted), [](const StudyOnDisplay& study) {
-        return IsDeleted(*study.stored.front()->GetDataItem())
+        return !study.stored.empty() && IsDeleted(*study.stored.front()->GetDataItem())
             && IsDeleted(*study.stored.back()->GetDataItem());
     });
     return deleted;
