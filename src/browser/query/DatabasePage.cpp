@@ -111,8 +111,9 @@ void TDatabasePage::AddSeriesCommands()
 {
     const auto add = [this](const char* icon, text::Number toolTip, void (TListCommands::*run)(),
                          SeriesNeeded needed = SeriesNeeded::Any) {
+        TListCommands* const commands = m_commands; // GCC's sanitizer loses "this" here
         AddSeriesButton(
-            icon, toolTip, [this, run] { (m_commands->*run)(); }, needed);
+            icon, toolTip, [commands, run] { (commands->*run)(); }, needed);
     };
     AddSeriesButton("edit-delete", text::DeleteSeriesHint, [this] { GetStrip().DeleteSelectedSeries(); });
     add("edit-comment", text::SeriesComment, &TListCommands::EditSeriesComment, SeriesNeeded::One);
