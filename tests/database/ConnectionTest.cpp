@@ -4,6 +4,7 @@
 #include "support/FullDisk.h"
 
 #include <QDir>
+#include <QProcess>
 
 #include <future>
 
@@ -135,6 +136,17 @@ TEST_F(Connections, LeaveTheSignalsOfTheProgramAlone)
         ASSERT_EQ(sigaction(signal, nullptr, &action), 0);
         EXPECT_EQ(action.sa_handler, SIG_DFL) << "signal " << signal << " wouldn't end the program";
     }
+}
+
+// A scanner's program may go on after this one was killed.
+TEST_F(Connections, LendNoFileToOtherPrograms)
+{
+    EXPECT_GT(AttachmentNumber(GetConnection()), 0);
+    QProcess other;
+    other.start("ls", {"-l", "/proc/self/fd"});
+    ASSERT_TRUE(other.waitForFinished());
+    const QByteArray files = other.readAll();
+    EXPECT_FALSE(files.contains(DataPath(kDatabaseFolder).toUtf8())) << files.constData();
 }
 
 class Sql : public DatabaseTest

@@ -9,6 +9,8 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <signal.h>
+#include <stdarg.h>
+#include <stdint.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -89,6 +91,21 @@ int kill(pid_t process, int signal) noexcept
         return system(process, signal);
     errno = ESRCH;
     return -1;
+}
+
+// The engine means to keep its files from programs that are started here, but sets a flag that doesn't exist.
+// A scanner's program would hold its locks after this one was killed, and the next workstation would take
+// what is left in the shared memory for that of a program that still runs.
+int fcntl64(int file, int command, ...)
+{
+    static const auto system = FindSystemFunction(&fcntl64, "fcntl64");
+    va_list more;
+    va_start(more, command);
+    void* const value = va_arg(more, void*);
+    va_end(more);
+    if (command == F_SETFD && reinterpret_cast<intptr_t>(value) == O_CLOEXEC)
+        return system(file, command, FD_CLOEXEC);
+    return system(file, command, value);
 }
 
 // Writing to memory whose file has no room on the disk would end the program.
