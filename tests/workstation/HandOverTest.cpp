@@ -257,6 +257,8 @@ TEST_F(HandOver, NothingLeavesOfImagesThatWereClosedMeanwhile)
             auto* const text = dialog->findChild<QPlainTextEdit*>();
             if (text)
                 text->setPlainText("Dear colleague");
+            for (auto* choice : dialog->findChildren<QRadioButton*>())
+                choice->click(); // the last one means the most
             GetDataContainer2().GetPatientsList().ClearAll();
             for (auto* button : dialog->findChildren<QPushButton*>())
                 if (button->isDefault())
@@ -325,8 +327,6 @@ TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
     }
     std::vector<std::shared_ptr<IViewItem>> views;
     ASSERT_TRUE(WaitFor([&] { return (views = GetGUIManager()->CollectViewItems(false)).size() == 2; }));
-    for (const auto& view : views)
-        view->SetSelected(true);
 
     const auto sent = [] {
         qsizetype count = 0;
@@ -335,6 +335,9 @@ TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
             DeleteJob(job);
         }
         return count;
+    };
+    const auto onDisc = [] {
+        return qsizetype(ShowPatientMediumForm(nullptr).findChild<TCollectedFiles*>()->GetImages().size());
     };
     const QString folder = m_folder.filePath("exported");
     qsizetype printed = 0;
@@ -348,11 +351,8 @@ TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
         {"actSendFilteredImagesDirectly", "All of the series on the screen (5)", 5, sent},
         {"actSendFilteredImagesDirectly", "Selected images (2)", 2, sent},
         {"actExportSelected", "Series (5)", 5, [&] { return QDir(folder).entryList(QDir::Files).size(); }},
-        {"actAddImageToPatientCD", "All open images (5)", 5,
-            [] {
-                return qsizetype(
-                    ShowPatientMediumForm(nullptr).findChild<TCollectedFiles*>()->GetImages().size());
-            }},
+        {"actAddImageToPatientCD", "The selected images (2)", 2, onDisc},
+        {"actAddImageToPatientCD", "All open images (5)", 5, onDisc},
         {"actDicomPrint", nullptr, 2, [&] { return printed; }},
         {"actShowEmailForm", "All selected images (2)", 2,
             [&] {
@@ -362,6 +362,8 @@ TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
     };
     const TMessageAnswers answers;
     for (const auto& c : cases) {
+        for (const auto& view : views)
+            view->SetSelected(true);
         QTimer::singleShot(0, [&] {
             QWidget* const dialog = QApplication::activeModalWidget();
             ASSERT_TRUE(dialog) << c.command;
@@ -379,6 +381,8 @@ TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
                     choice->click();
             }
             EXPECT_TRUE(choices.contains(c.choice)) << choices.join('\n').toStdString();
+            for (const auto& view : views) // as when the next scan comes
+                view->SetSelected(false);
             for (auto* button : dialog->findChildren<QPushButton*>())
                 if (button->isDefault())
                     return button->click();

@@ -1,5 +1,6 @@
 // Studies on their way from the image store to the screen, and images that aren't stored yet.
 
+#include "browser/BrowserTexts.h"
 #include "browser/correct/MergeForm.h"
 #include "browser/correct/OpenImages.h"
 #include "browser/discs/CreatePatientMediumForm.h"
@@ -1176,17 +1177,24 @@ image.save_as(sys.argv[1])
     Store(unknown);
     TStudyTree tree;
     AddStored(tree, 1);
-    FollowLateImages(tree, ImageLevel::Study);
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([] { return Shown(0) && GetLoadActions().GetAll().empty(); }));
-    QTimer::singleShot(0, [] {
-        auto* question = dynamic_cast<TPatientCDConfirmForm*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(question);
-        question->findChildren<QRadioButton*>().last()->click();
-        question->accept();
-    });
-    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
-    AddToPatientDisc({window, Grid().GetSeriesArea(0), Shown(0)});
+    const auto sending = TLoadAction::CreateForStudy(GetIDService().GetStudyKey("1")); // by another node
+    GetLoadActions().Add(sending);
+    for (const bool isOfDatabase : {false, true}) {
+        if (isOfDatabase)
+            FollowLateImages(tree, ImageLevel::Study);
+        QTimer::singleShot(0, [] {
+            auto* question = dynamic_cast<TPatientCDConfirmForm*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(question);
+            question->findChildren<QRadioButton*>().last()->click();
+            question->accept();
+        });
+        IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+        AddToPatientDisc({window, Grid().GetSeriesArea(0), Shown(0)});
+        EXPECT_EQ(answers.Texts().count(Text(text::DiscBeforeAllIsLoaded)), 1) << isOfDatabase;
+    }
+    GetLoadActions().Remove(sending);
     TCreatePatientMediumForm& form = ShowPatientMediumForm(nullptr);
     const auto& list = *form.findChild<TCollectedFiles*>();
     EXPECT_TRUE(WaitFor([&] { return list.GetImages().size() == 2; }));

@@ -11,7 +11,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/actions/Command.h"
-#include "frame/gui/OpenViews.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/GUIManager.h"
@@ -28,14 +27,25 @@ namespace {
 
 using Items = std::vector<std::shared_ptr<IDataItem>>;
 
-// Whether an image that is still being loaded would be missing on the disc. What comes from the image
-// database is taken from there.
+// What is still to come of such a series is taken from there.
+bool IsOpenedFromDatabase(const QString& series, const std::vector<OpenedStudy>& studies)
+{
+    return std::ranges::any_of(
+        studies, [&](const OpenedStudy& study) { return study.series.contains(series); });
+}
+
+// Whether an image that is still being loaded would be missing on the disc.
 bool IsMissing(const TLoadAction& loading, const std::vector<OpenedStudy>& studies)
 {
-    const QString series = GetIDService().GetSeriesUID(loading.GetKeys().series);
-    return loading.IsPending() && std::ranges::none_of(studies, [&](const OpenedStudy& study) {
-        return study.series.contains(series);
-    });
+    return loading.IsPending()
+        && !IsOpenedFromDatabase(GetIDService().GetSeriesUID(loading.GetKeys().series), studies);
+}
+
+// The same of a series that a station still sends: nobody knows how many images come.
+bool IsStillSent(const IDataItem& image, const std::vector<OpenedStudy>& studies)
+{
+    return !IsOpenedFromDatabase(StripSeriesUIDSuffix(image.GetSeriesInstanceUID()), studies)
+        && IsBeingLoaded(image, true);
 }
 
 // What was computed from a series has no file.
@@ -56,11 +66,13 @@ Items KeepOf(int patientKey, Items items)
 
 Items CollectAll(int patientKey, const std::vector<OpenedStudy>& studies)
 {
+    const Items items = KeepOf(patientKey, Collect(ImageScope::Open));
     const auto loading = GetLoadActions().GetAll();
-    if (std::ranges::any_of(loading, [&](const auto& action) { return IsMissing(*action, studies); })
+    if ((std::ranges::any_of(loading, [&](const auto& action) { return IsMissing(*action, studies); })
+            || std::ranges::any_of(items, [&](const auto& item) { return IsStillSent(*item, studies); }))
         && !AskOkCancel(Text(text::DiscBeforeAllIsLoaded)))
         return {};
-    return KeepOf(patientKey, Collect(ImageScope::Open));
+    return KeepOf(patientKey, Collect(ImageScope::Open)); // more may have come meanwhile
 }
 
 }
@@ -105,19 +117,24 @@ void AddToPatientDisc(const CommandContext& context)
         ShowPatientMediumForm(window);
         return;
     }
-    const auto count = [key = GetPatientKey(*context.view->GetDataItem())](
-                           ImageScope scope) { return KeepOf(key, Collect(scope)).size(); };
-    TPatientCDConfirmForm choice(count(ImageScope::Selected), count(ImageScope::Open), window);
+    const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
+    const int key = GetPatientKey(*active);
+    const Items selected = Collect(ImageScope::Selected); // the next scan becomes the active image
+    TPatientCDConfirmForm choice(
+        KeepOf(key, selected).size(), KeepOf(key, Collect(ImageScope::Open)).size(), window);
     if (choice.exec() != QDialog::Accepted)
         return;
-    const std::shared_ptr<IDataItem> active = RequireOpen(*context.view);
     Items items{active};
     std::vector<OpenedStudy> studies;
     if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::All) {
         studies = GetOpenedStudies(PatientOf(*active));
         items = CollectAll(GetPatientKey(*active), studies);
     } else if (choice.GetCopyMode() == TPatientCDConfirmForm::CopyMode::Selected)
-        items = Collect(ImageScope::Selected);
+        items = selected;
+    std::vector<MeantImage> chosen{{active}}; // which tells whose the others are
+    for (const auto& item : items)
+        chosen.push_back({item});
+    RequireOpen(chosen);
     std::vector<ImagedPatient> known;
     const auto patientOf = [&](const IDataItem& item) { return known[JoinStudy(known, PatientOf(item))]; };
     for (const auto& item : items)

@@ -33,11 +33,11 @@ void WarnWithoutService()
 }
 
 // Images of other patients don't leave.
-std::size_t Count(ImageScope scope, const IDataItem& active)
+std::size_t Count(const std::vector<MeantImage>& images, const IDataItem& active)
 {
     const ImagedPatient patient = PatientOf(active);
-    return std::size_t(std::ranges::count_if(FindMeantImages(scope),
-        [&](const MeantImage& image) { return IsSamePatient(PatientOf(*image.item), patient); }));
+    return std::size_t(std::ranges::count_if(
+        images, [&](const MeantImage& image) { return IsSamePatient(PatientOf(*image.item), patient); }));
 }
 
 // The answer is false when the user cancels.
@@ -75,14 +75,16 @@ bool Send(const Views& views, const TSendConfirmDialog& choice, QWidget* parent)
 
 }
 
-// More images may come while the user chooses a station, and others may be corrected or closed.
+// More images may come while the user chooses a station, and the next scan becomes the active one: he has
+// selected those of before.
 void SendViewerImages(const IViewItem& active, QWidget* parent)
 {
+    const std::shared_ptr<IDataItem> image = RequireOpen(active);
+    const std::vector<MeantImage> selected = FindMeantImages(ImageScope::Selected);
     WarnWithoutService();
     TSendConfirmDialog choice(SendQuestion::ChosenViews, true, parent);
     const auto showCounts = [&] {
-        if (const auto image = active.GetDataItem())
-            choice.ShowCounts(Count(ImageScope::Selected, *image), Count(ImageScope::ShownSeries, *image));
+        choice.ShowCounts(Count(selected, *image), Count(FindMeantImages(ImageScope::ShownSeries), *image));
     };
     showCounts();
     QTimer counts;
@@ -91,14 +93,15 @@ void SendViewerImages(const IViewItem& active, QWidget* parent)
     if (!choice.Execute())
         return;
     counts.stop();
-    const std::shared_ptr<IDataItem> image = RequireOpen(active);
-    const ImageScope scope = choice.SendSelectedOnly() ? ImageScope::Selected : ImageScope::ShownSeries;
-    const PatientViews chosen = KeepViewsOfPatient(GetViewsOf(FindMeantImages(scope)), *image);
+    const bool onlySelected = choice.SendSelectedOnly();
+    const auto images = onlySelected ? selected : FindMeantImages(ImageScope::ShownSeries);
+    RequireOpen(images);
+    const PatientViews chosen = KeepViewsOfPatient(GetViewsOf(images), *image);
     if (chosen.views.empty())
         throw Exception(Text(text::ImagesClosedMeanwhile));
     if (!ConfirmWithoutOthers(chosen))
         return;
-    const bool mayBePartial = scope != ImageScope::Selected || chosen.views.size() > 1;
+    const bool mayBePartial = !onlySelected || chosen.views.size() > 1;
     if (!mayBePartial || !IsAnyBeingLoaded(chosen.views) || AskOkCancel(Text(text::OthersBeingLoaded)))
         Send(chosen.views, choice, parent);
 }

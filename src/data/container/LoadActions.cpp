@@ -1,6 +1,7 @@
 #include "data/container/LoadActions.h"
 
 #include "foundation/identity/DicomIdfrs.h"
+#include "foundation/identity/IDService.h"
 #include "interfaces/DataItem.h"
 
 #include <algorithm>
@@ -212,10 +213,18 @@ void UserTurnsToImage()
         action->UserTurns();
 }
 
-bool IsBeingLoaded(const IDataItem& image)
+// Requests name the stored series.
+bool IsBeingLoaded(const IDataItem& image, bool orStillSent)
 {
     if (GetLoadActions().FindByFileName(image.GetFileName(), true))
         return true;
-    const auto action = GetLoadActions().FindForIdentifiers(KeysOf(TDicomIdfrs::CreateForItem(image)), true);
-    return action && action->IsPending();
+    const NodeKeys shown = KeysOf(TDicomIdfrs::CreateForItem(image));
+    NodeKeys stored = shown;
+    stored.series = GetIDService().GetSeriesKey(StripSeriesUIDSuffix(image.GetSeriesInstanceUID()));
+    return std::ranges::any_of(GetLoadActions().GetAll(), [&](const auto& action) {
+        const NodeKeys& asked = action->GetKeys();
+        const bool isForImages = std::max({asked.study, asked.series, asked.instance}) >= 0;
+        return isForImages && !action->GetStopped() && (IsPartOf(shown, asked) || IsPartOf(stored, asked))
+            && (action->IsPending() || (orStillSent && !action->IsDone()));
+    });
 }

@@ -204,5 +204,6 @@ TLoadActions2& GetLoadActions();
 // come.
 void UserTurnsToImage();
 
-// Whether further images of the series are on their way.
-bool IsBeingLoaded(const IDataItem& image);
+// Whether further images of the series are on their way. A station that sends a study tells only at the end
+// that it has sent all.
+bool IsBeingLoaded(const IDataItem& image, bool orStillSent = false);

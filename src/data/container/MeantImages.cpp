@@ -6,8 +6,10 @@
 #include "data/items/ImageFacts.h"
 #include "foundation/identity/DicomIdfrs.h"
 #include "foundation/identity/IDService.h"
+#include "foundation/texts/Texts.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ViewItem.h"
+#include "platform/Exception.h"
 
 #include <set>
 
@@ -95,6 +97,16 @@ std::vector<MeantImage> FindMeantImages(ImageScope scope)
         return SelectImages([](const TInstance&) { return true; });
     }
     return {};
+}
+
+void RequireOpen(const std::vector<MeantImage>& images)
+{
+    std::set<std::shared_ptr<IDataItem>> open;
+    for (const MeantImage& image : FindMeantImages(ImageScope::Open))
+        open.insert(image.item);
+    for (const auto& [item, view] : images) // what was computed from a series is only in its view
+        if (!open.contains(item) && (!view || view->GetDataItem() != item))
+            throw Exception(Text(text::ImagesClosedMeanwhile));
 }
 
 std::vector<std::shared_ptr<IViewItem>> GetViewsOf(const std::vector<MeantImage>& images)

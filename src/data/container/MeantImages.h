@@ -20,10 +20,14 @@ enum class ImageScope
 struct MeantImage
 {
     std::shared_ptr<IDataItem> item;
-    std::shared_ptr<IViewItem> view; // null while no area shows it
+    std::shared_ptr<IViewItem> view = {}; // null while no area shows it
 };
 
 std::vector<MeantImage> FindMeantImages(ImageScope scope);
+
+// To be called after the user was asked, for images that were found before. Raises when one was closed or
+// replaced meanwhile, with a text for him. One that has only got another place is still open.
+void RequireOpen(const std::vector<MeantImage>& images);
 
 // Makes the views that are missing, or have ended since: they show the images as the user left them. What
 // can't be shown is left out.

@@ -56,7 +56,7 @@ bool IsAnyBeingLoaded(const ExportedViews& views)
         const QString series = item->GetSeriesInstanceUID();
         if (std::exchange(last, series) == series)
             continue;
-        if (IsBeingLoaded(*item))
+        if (IsBeingLoaded(*item, true))
             return true;
     }
     return false;

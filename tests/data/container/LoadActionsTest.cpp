@@ -1,4 +1,6 @@
 #include "data/container/LoadActions.h"
+#include "foundation/identity/IDService.h"
+#include "support/TestImageItem.h"
 
 #include <gtest/gtest.h>
 
@@ -38,4 +40,31 @@ TEST(LoadActions, ArrivingImagesBelongToTheNarrowestRequest)
     EXPECT_EQ(actions.FindBySeries(3), fromWideToNarrow[2]);
     EXPECT_TRUE(actions.FindByFileName("x/a.dcm", true));
     EXPECT_FALSE(actions.FindByFileName("a.dcm"));
+}
+
+// The screen has a part of the stored series. A node tells only at the end how many images it sends.
+TEST(LoadActions, AnImageIsBeingLoadedAsLongAsItsSeriesIs)
+{
+    TestImageItem image({});
+    image.identity = {"Roe", "7", "1", "1.1~2", "1.1.1"};
+    TIDService& ids = GetIDService();
+    const struct
+    {
+        std::shared_ptr<TLoadAction> request;
+        int expected;
+        bool isLoading;
+        bool isStillSent;
+    } cases[] = {
+        {TLoadAction::CreateForSeries(ids.GetSeriesKey("1.1")), 2, true, true},
+        {TLoadAction::CreateForSeries(ids.GetSeriesKey("1.2")), 2, false, false},
+        {TLoadAction::CreateForStudy(ids.GetStudyKey("1")), -1, false, true},
+        {TLoadAction::CreateForStudy(ids.GetStudyKey("1")), 0, false, false},
+    };
+    for (const auto& c : cases) {
+        c.request->SetExpectedCount(c.expected);
+        GetLoadActions().Add(c.request);
+        EXPECT_EQ(IsBeingLoaded(image), c.isLoading) << &c - cases;
+        EXPECT_EQ(IsBeingLoaded(image, true), c.isStillSent) << &c - cases;
+        GetLoadActions().Clear();
+    }
 }
