@@ -253,7 +253,8 @@ TEST_F(QueryRetrieve, OneImageThatDoesNotComeKeepsNoOtherBackAndTheUserHearsWhy)
         {"has sent none of the images (status C000)", "C000", 0, nullptr}, // it knows another port
         {"3 came", "short", 3, take},
         {"couldn't send 1 of 3 images", "gap", 2, take},
-        {"3 came", "joined", 2, take}, // the same image again, and no third time
+        {"2 came", "joined", 2, take}, // the same image again, and no third time
+        {"couldn't send 1 of 3 images", "again", 3, take},
         {"3 came", "unlisted", 1, take},
     };
     for (const Case& c : cases) {

@@ -40,7 +40,8 @@ function find(request) {
 const parts = {
   short: (found) => found.slice(0, 1),
   gap: (found) => found.slice(0, 1).filter((image) => image !== stored[1]), // which it has lost
-  joined: () => stored.slice(0, 1), // in place of all
+  joined: () => stored.slice(0, 1), // in place of the others, which it lists
+  again: (found) => (found[0] === stored[1] ? found : stored.slice(0, 1)), // in place of the third, which it has lost
   unlisted: (found) => found.slice(0, 1), // and it lists no images
 };
 
@@ -73,7 +74,8 @@ class Provider extends Scp {
     const { wanted, found } = find(request);
     const level = textOf(wanted.QueryRetrieveLevel);
     const key = keys[level];
-    const listed = status === 'unlisted' && level === 'IMAGE' ? [] : found;
+    const unlisted = { unlisted: found.length, joined: 1 }[status] ?? 0;
+    const listed = level === 'IMAGE' ? found.slice(unlisted) : found;
     const rows = new Map(listed.map(({ values }) => [textOf(values[key]), values]));
     const answers = [...rows.values()].map((values) => {
       const names = Object.keys(wanted).filter((name) => values[name] !== undefined && name[0] !== '_');

@@ -366,6 +366,9 @@ private:
     void FetchMissing(std::vector<NodeKeys> images, const QString& status, bool hasSucceeded)
     {
         const int count = static_cast<int>(images.size());
+        QSet<QString> listed;
+        for (const NodeKeys& image : images)
+            listed.insert(image.values.back());
         std::erase_if(images, [came = m_arrivals.GetImages()](const NodeKeys& image) {
             return came.contains(image.values.back());
         });
@@ -382,7 +385,11 @@ private:
             const bool hasCome = m_arrivals.GetImages().contains(image.values.back());
             if (hasSucceeded && !hasCome && !sent.GetImages().isEmpty()
                 && before.contains(sent.GetImages())) {
-                counts = {.completed = count};
+                // It hasn't joined the slices when it sends a listed one, whatever it is asked for.
+                if (listed.intersects(sent.GetImages()))
+                    counts.failed += std::exchange(counts.remaining, 0);
+                else
+                    counts = {.completed = count};
                 break;
             }
             --counts.remaining;
