@@ -142,12 +142,13 @@ TEST_F(Correcting, StationsThatKeepTheFormerDataAreNamed)
         const char* status;
         const char* study;
         const char* series = "";
+        const char* instance = "";
     } jobs[] = {{"ARCHIVE", 0, "Finished", "1.2.3"}, {"COMPRESSED", 2, "Finished", ""},
         {"ALL_GO_AGAIN", 0, "Finished", "1.2.3"}, {"ALL_GO_AGAIN", 0, "Sending", ""},
         {"SOME_GO_AGAIN", 0, "Finished", "1.2.3"}, {"SOME_GO_AGAIN", 0, "Pending", "1.2.3", "1.2.3.4"},
         {"AGAIN", 0, "Failed", "1.2.3"}, {"MAIL", 1, "Finished", "1.2.3"},
-        {"ANONYMOUS", 32, "Finished", "1.2.3"}};
-    for (const auto& [station, protocol, status, study, series] : jobs) {
+        {"ANONYMOUS", 32, "Finished", "1.2.3"}, {"PICTURES", 0, "Finished", "", "", "FN_DICOMSend1"}};
+    for (const auto& [station, protocol, status, study, series, instance] : jobs) {
         m_store.AddSendJob({.images = {.patient = {{"7", "Doe^Jane"}},
                                 .studyInstanceUID = study,
                                 .seriesInstanceUID = series},
@@ -156,17 +157,21 @@ TEST_F(Correcting, StationsThatKeepTheFormerDataAreNamed)
             .port = 104,
             .protocol = protocol});
         TSqlQuery(GetConnection(),
-            "UPDATE dicsendjob SET status = :status WHERE id = (SELECT MAX(id) FROM dicsendjob)")
+            "UPDATE dicsendjob SET status = :status, instanceuid = :instance WHERE id = (SELECT MAX(id) FROM "
+            "dicsendjob)")
             .Bind("status", status)
+            .Bind("instance", instance)
             .Exec();
     }
-    const auto find = [&](const char* patient) {
+    const auto find = [&](const QString& column, int id) {
         TSqlFilter studies;
-        studies.Add(QStringLiteral("pat.id = %1"), PatientNamed(patient).id);
+        studies.Add(column + QStringLiteral(" = %1"), id);
         return FindReceivers(studies, GetCurrentDatabase()).join(' ').toStdString();
     };
-    EXPECT_EQ(find("Doe^Jane"), "ARCHIVE COMPRESSED SOME_GO_AGAIN");
-    EXPECT_EQ(find("Roe"), "");
+    EXPECT_EQ(find("pat.id", PatientNamed("Doe^Jane").id), "ARCHIVE COMPRESSED PICTURES SOME_GO_AGAIN");
+    EXPECT_EQ(find("pat.id", PatientNamed("Roe").id), "");
+    Store({.study = "9", .series = "9.1", .instance = "9.2"}); // the pictures may be of that one
+    EXPECT_EQ(find("stud.id", StudyOf("1.2.3").id), "ARCHIVE COMPRESSED SOME_GO_AGAIN");
 }
 
 // Real files of other makers: nothing but the corrected attributes differs, pixels and unknown elements
@@ -679,6 +684,28 @@ TEST_F(Correcting, AStudyThatIsItsPatientsAlreadyStaysWhole)
     TCorrection().MoveStudy(StudyOf("1.2.3"), image.Data());
     EXPECT_EQ(Count("dicseries"), 1);
     EXPECT_EQ(Count("dicinstance"), 1);
+}
+
+// Unless the user has taken the correction back since, in the rows alone.
+TEST_F(Correcting, FilesTellWhoseTheyAreAfterTheDatabaseWasRestored)
+{
+    for (const bool isRestored : {true, false}) {
+        const QString file = Store({});
+        const TDBPatient before = PatientNamed("Doe^Jane");
+        TDBPatient now = before;
+        now.patientName = "Roe^Rita";
+        TCorrection().ChangePatient(before, now);
+        if (isRestored) {
+            TSqlQuery(GetConnection(), "UPDATE dicpat SET tag00100010 = 'Doe^Jane'").Exec();
+            TSqlQuery(GetConnection(), "DELETE FROM formername").Exec();
+        } else {
+            TCorrection{.files = StoredFiles::Leave}.ChangePatient(now, before);
+        }
+        EXPECT_THROW(m_store.OpenStore(m_file)->Store(file), EDBStoreSOPInstanceAlreadyExists);
+        const char* const owner = isRestored ? "Roe^Rita" : "Doe^Jane";
+        EXPECT_EQ(Value("SELECT tag00100010 FROM dicpat").toString(), owner);
+        m_store.DeletePatient({.patient = {{"7", owner}}}, true);
+    }
 }
 
 // An account may not create it, or a backup of a former version was put back while the program runs.

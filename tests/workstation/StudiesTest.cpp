@@ -890,6 +890,8 @@ TEST_F(Studies, AnOpenStudyThatAnotherWorkstationCorrectsGetsItsNewNameAndStaysA
         Store(MakeImage(1, number));
     TStudyTree tree;
     AddStored(tree, 1);
+    const auto& path = tree.GetImages()[2].path; // this one is shown from its copy, as those on a share
+    path->SetFullImagePath(GetOfflineCache().AddFile(path->GetFullImagePath()));
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 3 && GetLoadActions().GetAll().empty(); }));
     const QString own = NewUnsavedScan(GetApplication()->GetDatabaseFile());
@@ -940,6 +942,26 @@ TEST_F(Studies, AnOpenStudyThatAnotherWorkstationCorrectsGetsItsNewNameAndStaysA
     EXPECT_EQ(unsaved.Data().GetString(tag::PatientName), "Roe^Rita");
     corrected.LoadByID(corrected.id);
     TCorrection().ChangePatient(corrected, patient);
+}
+
+// It was cut off at first. The screen has it from its copy, as those on a share.
+TEST_F(Studies, AnOpenImageIsReadFromItsNewCopy)
+{
+    const QString whole = MakeImage(1, 1);
+    const QString cut = m_folder.filePath("cut.dcm");
+    ASSERT_TRUE(QFile::copy(whole, cut) && QFile::resize(cut, QFileInfo(cut).size() - 1000));
+    const QString stored = Store(cut).storagePath;
+    const QString copy = GetOfflineCache().AddFile(stored);
+    m_container->GetDataLoader().LoadNow({.fileName = copy,
+        .fullPath = std::make_shared<TFullPath>(QFileInfo(stored).fileName(), copy),
+        .loaded = true});
+    Store(whole);
+    TellImagesChanged();
+    EXPECT_TRUE(WaitFor([&] {
+        const auto images = m_container->SelectInstances([](const TInstance&) { return true; });
+        return images.size() == 1 && images.front()->GetDataItem()->GetFileName() != copy;
+    }));
+    QDir(GetApplication()->GetOfflineCacheDir()).removeRecursively();
 }
 
 TEST_F(Studies, AnOpenStudyThatAnotherWorkstationDeletesIsTold)

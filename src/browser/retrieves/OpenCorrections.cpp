@@ -54,10 +54,19 @@ std::optional<QString> FindRewritten(IDataItem& item)
     const auto path = item.GetFullPath();
     if (!path || !file.startsWith(GetApplication()->GetOfflineCacheDir()))
         return {};
-    const QString stored = path->GetFullImagePath();
+    QString stored = path->GetFullImagePath();
+    if (stored.startsWith(GetApplication()->GetOfflineCacheDir())) { // there was a copy already
+        const ImageFile image = DatabaseOf(item).FileOf(path->GetFileName(), item.GetSOPInstanceUID());
+        const auto original = GetPaths().FindFullPath(image, false);
+        stored = original->IsResolved() ? original->GetFullImagePath() : ExpectedPath(image);
+    }
     if (QFileInfo::exists(stored)) {
-        const QString copy = GetOfflineCache().AddFile(stored);
-        return copy.isEmpty() || copy == file ? std::nullopt : std::optional(copy);
+        QString copy = TOfflineCache::FindCopy(stored);
+        if (copy.isEmpty())
+            copy = GetOfflineCache().AddFile(stored);
+        const bool isNew = !copy.isEmpty() && copy != file
+            && HoldsImage(copy, item.GetSOPInstanceUID()); // all databases use the same names
+        return isNew ? std::optional(copy) : std::nullopt;
     }
     const auto moved = GetPaths().FindMoved(stored, item.GetSOPInstanceUID());
     const QString now = moved->GetFullImagePath();

@@ -13,6 +13,7 @@ bool TakeHeader(IDataContainer2& container, const CorrectedImage& image)
     if (image.now == item || (file && file->TakeHeader(*image.now)))
         return true;
     LoadItem again = LoadAgain(*item);
+    again.fileName = image.now->GetFileName(); // an image on a share may have a newer local copy
     again.options |= DataItemOption::NoHangingProtocol;
     again.replaced = item;
     container.GetDataLoader().Load(again);

@@ -639,10 +639,16 @@ QStringList FindReceivers(const TSqlFilter& studies, const ImageDatabase& databa
 {
     const IConnection connection = GetConnection(database.file);
     QStringList stations;
-    for (const SentStudy& study : FindStudies(connection, studies)) {
+    const std::vector<SentStudy> corrected = FindStudies(connection, studies);
+    for (const SentStudy& study : corrected) {
+        TSqlFilter ofPatient;
+        AddPatient(ofPatient, study.patient);
+        const bool hasOthers = std::ssize(FindStudies(connection, ofPatient))
+            > std::ranges::count(corrected, study.patient, &SentStudy::patient);
         const auto find = [&](const QString& condition) {
             TSqlFilter jobs = JobsOf(study);
-            LeaveOutFiles(jobs);
+            if (hasOthers) // pictures don't tell of which study they are
+                LeaveOutFiles(jobs);
             // Neither by mail nor anonymously.
             jobs.Add(QStringLiteral("BIN_AND(COALESCE(protocol, 0), 1 + 16 + 32) = 0"));
             jobs.Add(condition);

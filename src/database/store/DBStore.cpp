@@ -235,8 +235,13 @@ Correction TDBStore::FindCorrected(const ImageRow& row, const TDicomObject& imag
         if (newer == Correction::Second
             && CompareWithStored(image, path->GetFullImagePath()) == KnownImage::Other)
             return Correction::Conflict;
-        // Where the files agree, only the row was corrected.
-        return newer == Correction::None ? Correction::First : newer;
+        if (newer != Correction::None)
+            return newer;
+        // Where the files agree, only the row was corrected. Or it is older than they are: the database was
+        // restored.
+        const bool wasRestored = WasImageOf(stored.Data(), OwnerOf(row).GetIdentity())
+            && !IsNotedOwner(row.study, *m_result.patient, GetConnection(m_databaseFile));
+        return wasRestored ? Correction::Second : Correction::First;
     } catch (const Exception&) {
         // The other images of the study can tell whose it was.
         const bool wasHis =
