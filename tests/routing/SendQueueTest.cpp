@@ -173,6 +173,19 @@ TEST_F(SendQueue, NothingFollowsAStudyThatWasComplete)
     }
 }
 
+TEST_F(SendQueue, WhatArrivesHereFollowsAlsoWhatAnotherWorkstationHasSent)
+{
+    TStudyFollower follower; // isn't told of the job
+    follower.ImageArrived(Store({.instance = "1.1"}));
+    m_store.AddSendJob(JobFor(m_study));
+    ASSERT_EQ(TryAgain().status, JobStatus::Finished);
+    follower.ImageArrived(Store({.instance = "1.2"}));
+    DBPreferences().DBFile = m_file + "x"; // so that others may share the database
+    follower.SendRest(m_file, 0s);
+    ASSERT_EQ(TryAgain().status, JobStatus::Finished);
+    EXPECT_EQ(Received(), (QStringList{"1.1", "1.2"}));
+}
+
 // While a mail is encrypted, a correction may hold it back, and the user may have it sent as it is now.
 TEST_F(SendQueue, AJobThatWasTakenAgainIsNoLongerItsFormerSenders)
 {

@@ -496,6 +496,13 @@ std::chrono::milliseconds AgeOf(const TSendJob& job)
     return std::chrono::milliseconds(query.GetInt64(0));
 }
 
+std::vector<TSendJob> FindJobsOfStudy(const QString& database, const QString& studyInstanceUID)
+{
+    TSqlFilter filter;
+    filter.Add(QStringLiteral("studyuid = %1"), studyInstanceUID);
+    return ReadJobs(database, filter);
+}
+
 std::optional<TSendJob> ReadJobAgain(const TSendJob& job)
 {
     return ReadJob(job.id, GetConnection(job.database));

@@ -59,6 +59,8 @@ bool PostponeJob(const TSendJob& job, int minutes);
 
 // Since the user has sent it, by the clock of the database.
 std::chrono::milliseconds AgeOf(const TSendJob& job);
+// Jobs that send this study, also those of other workstations.
+std::vector<TSendJob> FindJobsOfStudy(const QString& database, const QString& studyInstanceUID);
 // As its row is now; nothing when that is gone.
 std::optional<TSendJob> ReadJobAgain(const TSendJob& job);
 // The last sent image of a job that sends nothing but its unsent ones, whatever comes.

@@ -2,6 +2,7 @@
 
 #include "database/store/FoundImages.h"
 #include "routing/Databases.h"
+#include "routing/OwnRows.h"
 #include "routing/queue/JobQueue.h"
 
 namespace {
@@ -41,12 +42,15 @@ QSet<QString> TStudyFollower::FindArriving(Clock::time_point when)
     return studies;
 }
 
+bool TStudyFollower::IsFollowed(const TSendJob& job) const
+{
+    return std::ranges::any_of(m_jobs,
+        [&](const Followed& other) { return other.job.id == job.id && other.job.database == job.database; });
+}
+
 void TStudyFollower::JobBegins(const TSendJob& job)
 {
-    const auto isSame = [&](const Followed& other) {
-        return other.job.id == job.id && other.job.database == job.database;
-    };
-    if (!MayFollow(job) || std::ranges::any_of(m_jobs, isSame))
+    if (!MayFollow(job) || IsFollowed(job))
         return;
     const std::chrono::milliseconds age = AgeOf(job);
     const QSet<QString> arriving = FindArriving(Clock::now() - age);
@@ -72,14 +76,35 @@ bool TStudyFollower::NoteArrived(Followed& followed)
             continue;
         isArriving = true;
         for (const Arrival& image : found->second)
-            followed.arrived << image.sopInstanceUID;
+            if (image.when > followed.begin)
+                followed.arrived << image.sopInstanceUID;
     }
     return isArriving;
+}
+
+// Only the workstation that receives a study knows that it arrives: it sees to the jobs of the others, too,
+// when they have ended. Of its own jobs it was told before that.
+void TStudyFollower::FollowOthers(const QString& database)
+{
+    if (IsOwnFile(database))
+        return;
+    for (const QString& study : FindArriving(Clock::now()))
+        for (const TSendJob& job : FindJobsOfStudy(database, study)) {
+            if (job.status != JobStatus::Finished || !MayFollow(job) || IsFollowed(job))
+                continue;
+            const Clock::time_point ordered = Clock::now() - AgeOf(job);
+            if (!FindArriving(ordered).contains(study))
+                continue;
+            Followed& followed = m_jobs.emplace_back(Followed{.job = job, .studies = {study}});
+            if (job.lastSent == kOnlyUnsent) // somebody else receives a part of the study, too
+                followed.begin = ordered;
+        }
 }
 
 // Not for each image: those that come in the meantime go together.
 void TStudyFollower::SendRest(const QString& database, Clock::duration pause)
 {
+    FollowOthers(database);
     std::erase_if(m_jobs, [&](Followed& followed) {
         if (followed.job.database != database || Clock::now() - followed.lastLook < pause)
             return false;

@@ -39,11 +39,14 @@ private:
         QSet<QString> studies = {}; // studies that were still arriving when the user sent them
         QSet<QString> arrived = {}; // images of these studies
         QSet<QString> sent = {};    // images that the job has sent, or is about to send
+        Clock::time_point begin = Clock::time_point::min(); // what had come before isn't looked at
         bool isArriving = true;
         Clock::time_point lastLook = Clock::now();
     };
 
     QSet<QString> FindArriving(Clock::time_point when);
+    bool IsFollowed(const TSendJob& job) const;
+    void FollowOthers(const QString& database);
     // False when the studies are complete.
     bool NoteArrived(Followed& followed);
     // False when there is nothing to send.
