@@ -334,6 +334,18 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     QObject::connect(&scanner, &TScanner::ImagesAnnounced, [&] { ++announced; });
     EXPECT_TRUE(scanner.TakeMessage("WM_VARIAN", 0, 0));
     EXPECT_EQ(announced, 1) << "another computer's program may have images while nobody scans";
+
+    LeaveImage("c");
+    WriteNow("images/c.dat", QByteArray(4, 0)); // its program is still writing
+    files.clear();
+    const TMessageAnswers user({Answer::Yes}); // it is his
+    ASSERT_TRUE(QFile::remove(Path("started")));
+    ASSERT_TRUE(StartOpenProgram());
+    LeaveImage("c");
+    ASSERT_TRUE(WaitFor([this] { return files.size() == 1; })) << "before the next exposure";
+    QFile taken(files.first());
+    EXPECT_TRUE(taken.open(QFile::ReadOnly) && taken.readAll().contains("abcd"));
+    scanner.Cancel();
 }
 
 TEST_F(Makers, FurtherPagesAreToldOf)

@@ -89,9 +89,11 @@ TEST_F(Scanner, ADamagedImageKeepsNoOtherBack)
 TEST_F(Scanner, BringsNoBackupThatWasReplaced)
 {
     ScanConfig().MaxBackup = 1;
+    order.patient.patientName = QStringLiteral("Wa\u0142\u0119sa");
     Write("images/a.tif", MakeTiff({}));
     Scan();
     const ScanBackup chosen = ListBackups().front();
+    EXPECT_EQ(chosen.patientName, order.patient.patientName);
     Write("images/a.tif", MakeTiff({}));
     Scan();
     files.clear();

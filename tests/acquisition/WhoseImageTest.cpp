@@ -398,8 +398,11 @@ TEST_F(WhoseImage, IsClearWhateverHappensMeanwhile)
         const TMessageAnswers user({c.answer});
         for (const QString& step : QString(c.steps).split(", "))
             Do(step);
-        EXPECT_EQ(Owners().toStdString(), c.owners);
-        EXPECT_EQ(user.Texts().size(), c.questions) << user.Texts().join('\n').toStdString();
+        EXPECT_TRUE(WaitFor([&] { return Owners() == c.owners; })) << Owners().toStdString();
+        QStringList texts = user.Texts(); // a look at the database may have come upon the correction
+        texts.removeIf(
+            [](const QString& text) { return text.contains("another workstation has corrected"); });
+        EXPECT_EQ(texts.size(), c.questions) << texts.join('\n').toStdString();
         Clear();
     }
 }
@@ -462,6 +465,15 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
     SetLookedUp(TDicomIdfrs::CreateForStudy("", "Rex", "1.2.2015"));
     EXPECT_FALSE(m_studies->AskOrder());
     EXPECT_EQ(user.Texts().size(), 1);
+
+    // The scanner still works for the one when the other is opened.
+    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.2018"}, Window());
+    for (const char* step : {"press Scan", "image 1"})
+        Do(step);
+    BeginStudy({.patient = {{"", "Rex"}}, .studyInstanceUID = "1.2.2015"}, Window());
+    Do("image 2");
+    EXPECT_TRUE(WaitFor([&] { return user.Texts().size() == 2; }));
+    EXPECT_EQ(Owners(), "Rex") << "the first image";
     Clear();
 }
 
@@ -679,7 +691,7 @@ TEST_F(WhoseImage, ThatWaitsComesToNobodyElseWithoutAQuestion)
         const TMessageAnswers user({c.first, Answer::No});
         for (const QString& step : QString(c.steps).split(", "))
             Do(step);
-        EXPECT_EQ(Owners().toStdString(), c.owners);
+        EXPECT_TRUE(WaitFor([&] { return Owners() == c.owners; })) << Owners().toStdString();
         EXPECT_EQ(user.Texts().size(), c.questions) << user.Texts().join('\n').toStdString();
         Clear();
     }

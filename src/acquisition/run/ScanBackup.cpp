@@ -90,7 +90,7 @@ std::optional<ScanBackup> ReadBackup(const QString& folder)
     QFile file(ResolvePath(folder + kPatientFile));
     if (!file.open(QFile::ReadOnly))
         return {};
-    QStringList lines = AnsiToText(file.readAll()).split(u'\n');
+    QStringList lines = DecodeText(file.readAll()).split(u'\n');
     lines.resize(4);
     for (QString& line : lines)
         line = line.trimmed();

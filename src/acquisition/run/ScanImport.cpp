@@ -63,8 +63,8 @@ void ConvertWhenWhole(const ScannerDriver& driver, const ScanFile& file, const S
     constexpr std::chrono::milliseconds kPause(100);
     constexpr std::chrono::seconds kSettled(1); // nobody has written for so long
     // Another computer may give a file its whole size before it writes the content. A program that was
-    // started here has ended by now, or has told that its file is whole.
-    const bool isFromOthers = order.scanner.program.isEmpty();
+    // started here has ended by now, or has told that its file is whole, unless it was found there before.
+    const bool isFromOthers = order.scanner.program.isEmpty() || order.found == FoundImages::Doubtful;
     while (!stop.stop_requested()) {
         const FileState state(file.path);
         if (!state.modified.isValid())

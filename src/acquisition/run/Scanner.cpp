@@ -146,8 +146,12 @@ void TScanner::Scan(const ScanOrder& order)
             if (!isClear)
                 return Cancel();
             m_isAsking = false;
-            if (std::exchange(m_isAnnounced, false))
-                FetchImages(false);
+            // What lies there by now is this patient's: the user has said so. A program that stays open tells
+            // only of the next image.
+            const bool staysOpen =
+                *m_run->GetDriver().message && !m_run->GetOrder().scanner.program.isEmpty();
+            if (std::exchange(m_isAnnounced, false) || staysOpen)
+                FetchImages(false, FoundImages::Doubtful);
             try {
                 m_run->Start();
             } catch (...) {
@@ -321,10 +325,12 @@ void TScanner::EndRun()
     Q_EMIT BusyChanged();
 }
 
-void TScanner::FetchImages(bool isLast)
+void TScanner::FetchImages(bool isLast, FoundImages found)
 {
     const TScanRun& run = *m_run;
-    Enqueue([this, isLast, &driver = run.GetDriver(), order = run.GetOrder(), words = run.GetLastWords(),
+    ScanOrder order = run.GetOrder();
+    order.found = found;
+    Enqueue([this, isLast, &driver = run.GetDriver(), order, words = run.GetLastWords(),
                 stop = m_stop.get_token()] {
         const int images = Import(driver, order, order.scanner.imageFolder, stop);
         RunInMainThread([=, this, &driver] {

@@ -70,7 +70,7 @@ private:
     // Does the job in the thread of the import, after all that is under way, and calls "then" in the main
     // thread. Nothing is called when the run is cancelled meanwhile.
     void EnqueueStep(const std::function<bool()>& job, const std::function<void(bool)>& then);
-    void FetchImages(bool isLast);
+    void FetchImages(bool isLast, FoundImages found = FoundImages::NewestWanted);
     void TellOfWaitingImages();
     void EndRun();
 

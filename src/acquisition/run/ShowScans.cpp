@@ -17,6 +17,7 @@
 #include "foundation/identity/Namesakes.h"
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
@@ -48,15 +49,26 @@ TDicomIdfrs StudyOf(const ScanOrder& order)
 }
 
 // Whether the shown patient is the one of the order, who may have been corrected since his study was opened.
-bool IsOpenAs(const PatientIdentity& shown, const ScanOrder& order)
+bool IsOpenAs(int patientKey, const ScanOrder& order)
 {
+    const PatientIdentity shown = GetIDService().GetPatient(patientKey);
     const QString& uid = order.study.studyInstanceUID;
-    if (order.study.id < 0
-        || !GetDataContainer2().FindStudy(TDicomIdfrs::CreateForStudy(shown.id, shown.name, uid)))
+    TDicomIdfrs study = TDicomIdfrs::CreateForStudy(shown.id, shown.name, uid);
+    study.SetPatientKey(patientKey); // without an ID, others have the same name
+    if (order.study.id < 0 || !GetDataContainer2().FindStudy(study))
         return false;
     const auto opened =
         FindOpenedStudy({.patient = shown, .studyInstanceUID = uid}, GetConnection(order.database.file));
     return opened && opened->id == order.study.id;
+}
+
+QString NameOf(int patientKey)
+{
+    const PatientIdentity patient = GetIDService().GetPatient(patientKey);
+    const auto opened = GetDataContainer2().GetPatientsList().Find(patientKey);
+    const int study =
+        opened && opened->GetCount() > 0 ? opened->GetReadAccess().begin()->get()->GetKey() : -1;
+    return PatientToDisplayText(patient, DateOfDicomText(FindBirthDate(patient, study)));
 }
 
 bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo)
@@ -67,15 +79,14 @@ bool MayComeTo(const IViewerWindow& window, const ScanOrder& order, bool isVideo
     const int shown = index ? index->GetPatientKey() : -1;
     if (shown < 0 || shown == StudyOf(order).GetPatientKey())
         return true;
-    const PatientIdentity other = GetIDService().GetPatient(shown);
-    if (IsOpenAs(other, order))
+    if (IsOpenAs(shown, order))
         return true;
     const auto question = isVideo ? text::VideoOfAnother : text::ScansOfAnother;
     // The scanner's program may have stayed open, and nobody has pressed Scan for the patient whom it exposed.
     const Answer preselected = isVideo ? Answer::Ok : Answer::Cancel;
     return AskOkCancel(
-        Text(question).arg(PatientToDisplayText(order.patient.GetIdentity(), order.patient.birthDate),
-            PatientToDisplayText(other)),
+        Text(question).arg(
+            PatientToDisplayText(order.patient.GetIdentity(), order.patient.birthDate), NameOf(shown)),
         preselected);
 }
 
