@@ -1,5 +1,7 @@
 #include "import/AskedValues.h"
 
+#include "frame/config/exchange/ScanConfig.h"
+
 std::span<const AskedValue> AskedValues()
 {
     static constexpr AskedValue kValues[] = {
@@ -15,4 +17,10 @@ std::span<const AskedValue> AskedValues()
         {256, text::DoseAreaProduct, tag::ImageAndFluoroscopyAreaDoseProduct},
     };
     return kValues;
+}
+
+bool IsAnyValueAsked()
+{
+    return std::ranges::any_of(AskedValues(),
+        [](const AskedValue& value) { return (ScanConfig().HeaderModifierField & value.bit) != 0; });
 }

@@ -17,3 +17,5 @@ struct AskedValue
 
 // In the order in which the user sees them.
 std::span<const AskedValue> AskedValues();
+// Whether the setting names any of them: it may have bits that stand for none.
+bool IsAnyValueAsked();

@@ -230,7 +230,7 @@ bool EditHeader(IDataItem& item, HeaderEditing editing)
 {
     if (!DatasetOf(&item))
         return false;
-    if (ScanConfig().HeaderModifierField == 0)
+    if (!IsAnyValueAsked())
         return true;
     HeaderEditor editor(item, editing);
     if (editor.exec() != QDialog::Accepted)

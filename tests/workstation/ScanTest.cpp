@@ -23,7 +23,9 @@
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/pages/ConfigurationForm.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/AskedValues.h"
 #include "support/TestFiles.h"
 #include "support/TestTiff.h"
 #include "support/WaitFor.h"
@@ -34,8 +36,11 @@
 #include "workstation/StartUp.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDir>
+#include <QLineEdit>
 #include <QTemporaryDir>
+#include <QTest>
 #include <QTimer>
 
 #include <gtest/gtest.h>
@@ -385,6 +390,21 @@ TEST_F(Scans, GoToAnotherDatabaseOnlyWhenTheUserMeansIt)
     const auto item = GetDataContainer2().GetDataLoader().CreateDataItem(stored);
     ASSERT_TRUE(item);
     EXPECT_EQ(item->GetPictureFolder(), pictures) << "where its measurements are kept";
+}
+
+TEST_F(Scans, NobodyIsAskedForAnythingWithoutATickedValue)
+{
+    ScanConfig().HeaderModifierField = -1; // as delivered
+    TConfigurationForm form;
+    ASSERT_TRUE(form.SelectPage("ScanConfigForm"));
+    for (auto* value : form.GetPage()->findChildren<QCheckBox*>())
+        value->click();
+    auto* program = form.GetPage()->findChildren<QLineEdit*>().first();
+    program->selectAll();
+    QTest::keyClicks(program, "\"/opt/scan\""); // as file managers copy it
+    EXPECT_TRUE(form.GetPage()->Save());
+    EXPECT_FALSE(IsAnyValueAsked());
+    EXPECT_EQ(ScanConfig().SettingsOf(ScanConfig().ScannerType).ScanExePath.Get(), "/opt/scan");
 }
 
 // Also of images that other rooms bring.

@@ -20,8 +20,8 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
-#include "frame/config/exchange/ScanConfig.h"
 #include "frame/services/ServiceAccessors.h"
+#include "import/AskedValues.h"
 #include "import/HeaderEditor.h"
 #include "viewer/index/WindowOf.h"
 
@@ -172,7 +172,7 @@ void TScanForm::UpdateButtons()
     m_backups->setEnabled(m_studies->HasStudy());
     for (QToolButton* const marker : m_markers)
         marker->setEnabled(item && IsScan(*item));
-    m_header->setEnabled(item && !item->GetLoaded() && ScanConfig().HeaderModifierField != 0);
+    m_header->setEnabled(item && !item->GetLoaded() && IsAnyValueAsked());
     m_delete->setEnabled(item != nullptr);
     m_send->setEnabled(item && !GetUnsavedScans().empty());
     m_close->setEnabled(m_studies->HasStudy() && closer && !closer->IsBusy() && !scanner->IsWaiting());

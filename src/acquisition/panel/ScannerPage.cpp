@@ -26,13 +26,6 @@ std::vector<Choice<int>> ScannerChoices()
     return choices;
 }
 
-// File managers put quotes around a path that they copy.
-QString WithoutQuotes(const QString& path)
-{
-    const bool isQuoted = path.size() > 1 && path.startsWith(u'"') && path.endsWith(u'"');
-    return isQuoted ? path.sliced(1, path.size() - 2) : path;
-}
-
 // A value of the scanner that is chosen above it.
 Line OfScanner(
     text::Number label, ConfigValue<QString> ScannerSettings::*value, TextKind kind = TextKind::Plain)
@@ -42,7 +35,7 @@ Line OfScanner(
             return config.SettingsOf(config.ScannerType);
         };
         const Binding<QString> binding{[=] { return (settings().*value).Get(); },
-            [=](const QString& text) { (settings().*value).Set(WithoutQuotes(text)); }};
+            [=](const QString& text) { (settings().*value).Set(text); }};
         page.AddField(label, MakeEditor(binding, {.kind = kind, .maxLength = 255}));
     }};
 }

@@ -144,12 +144,11 @@ void TVideoForm::UpdateButtons()
     const bool isRecording = state == VideoState::Recording;
     for (QWidget* const choice : m_sourceChoices)
         choice->setEnabled(isIdle);
-    m_cameras->setVisible(m_isLocal->isChecked());
     m_start->setText(Text(isIdle ? text::StartCamera : text::CloseCamera));
     m_start->setEnabled(state != VideoState::Closing && (!isIdle || m_studies->HasStudy()));
 
-    for (QRadioButton* const choice : {m_isColour, m_isSingle})
-        choice->parentWidget()->setEnabled(!isRecording && m_isLocal->isChecked());
+    m_isColour->parentWidget()->setEnabled(isIdle || state == VideoState::Preview);
+    m_isSingle->parentWidget()->setEnabled(!isRecording && m_isLocal->isChecked());
     m_capture->setText(Text(isRecording ? text::StopRecording
             : m_isSingle->isChecked()   ? text::TakeImage
                                         : text::StartRecording));

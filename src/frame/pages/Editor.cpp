@@ -94,6 +94,13 @@ bool HasButton(TextKind kind)
     return kind == TextKind::ExchangeFolder || kind == TextKind::UsedFolder || kind == TextKind::UsedFile;
 }
 
+// File managers put quotes around a path that they copy.
+QString WithoutQuotes(const QString& path)
+{
+    const bool isQuoted = path.size() > 1 && path.startsWith(u'"') && path.endsWith(u'"');
+    return isQuoted ? path.sliced(1, path.size() - 2) : path;
+}
+
 Editor MakeLineEdit(const Binding<QString>& value, const FieldOptions<QString>& options)
 {
     auto* line = new QLineEdit;
@@ -117,11 +124,13 @@ Editor MakeLineEdit(const Binding<QString>& value, const FieldOptions<QString>& 
         if (!line->isModified())
             return;
         line->setModified(false);
-        const QString text = kind == TextKind::UpperCase ? line->text().toUpper() : line->text();
+        QString text = kind == TextKind::UpperCase ? line->text().toUpper() : line->text();
+        if (HasButton(kind))
+            text = PathFromSetting(WithoutQuotes(text.trimmed()));
         if (kind == TextKind::AETitle && text.trimmed().isEmpty())
             ShowMessage(Text(text::AETitleMissing), MessageKind::Warning);
-        else if (kind != TextKind::ExchangeFolder || ProvideFolder(PathFromSetting(text.trimmed())))
-            value.set(HasButton(kind) ? PathFromSetting(text.trimmed()) : text);
+        else if (kind != TextKind::ExchangeFolder || ProvideFolder(text))
+            value.set(text);
         show();
     };
     QObject::connect(line, &QLineEdit::editingFinished, line, [store] { Guarded(store); });
