@@ -11,6 +11,7 @@
 #include "browser/queue/SendConfirmDialog.h"
 #include "data/container/DataContainer.h"
 #include "data/container/LoadActions.h"
+#include "data/container/MeantImages.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/Documents.h"
@@ -26,6 +27,7 @@
 #include "foundation/identity/PersonName.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
+#include "frame/FrameTexts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/PatientViews.h"
@@ -100,10 +102,11 @@ protected:
         return file;
     }
     // Answers where it is.
-    QString Store(const QString& patient, const QString& study, int number) const
+    QString Store(
+        const QString& patient, const QString& study, int number, const QString& modality = "MR") const
     {
         const auto store = GetDataBase()->OpenStore(GetApplication()->GetDatabaseFile());
-        store->Store(MakeImage(patient, study, number));
+        store->Store(MakeImage(patient, study, number, modality));
         return store->GetResult().storagePath;
     }
     // Stores such images and shows them.
@@ -609,6 +612,7 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
     EXPECT_EQ(answers.Texts().mid(4), QStringList(Text(text::NoFindingsLeft)));
 }
 
+// The window has room for two X-rays, and the report for 20. Another one wasn't examined.
 TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
 {
     if (!HasWordProcessor())
@@ -623,13 +627,28 @@ TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
         "<text:p><text:bookmark text:name=\"AkuBild\"/></text:p></office:text></office:body></office:document>");
     Write(DataPath("AKU/AkuTemplate.doc"),
         Read(ConvertDocument(m_folder.filePath("AkuTemplate.fodt"), "doc", m_folder.path())));
-    const auto views = Open("Doe^Star", 3);
-    const char* grades[] = {"I", "II-III", "II"};
-    for (int i = 0; i < 3; ++i)
-        StoreDiagnosis(*FindShownImage(*views[i]->GetDataItem()),
-            QStringLiteral("[Ankaufsuntersuchung]\nKlasse=%1\n").arg(grades[i]));
+    IViewerWindow& window = *GetViewerWindows()->GetWindow(0);
+    window.GetSeriesGrid().SetLayout(2, 1);
+    QStringList files;
+    for (int i = 0; i < 22; ++i)
+        files << Store("Doe^Star", "1.68", i, "CR");
+    const QString former = m_folder.filePath("former.dcm"); // the last one, from before a correction
+    ASSERT_TRUE(QFile::rename(MakeImage("Roe^Moon", "1.68", 21, "CR"), former));
+    GetDataContainer2().GetDataLoader().LoadNow({.fileName = former, .options = DataItemOption::OpenedFile});
+    window.GetSeriesGrid().GetSeriesArea(0)->Clear(); // it is only among the thumbnails
+    OpenFiles(files);
+    std::vector<MeantImage> images;
+    ASSERT_TRUE(WaitFor([&] { return (images = FindMeantImages(ImageScope::Open)).size() == 23; }));
+    std::erase_if(images, [&](const MeantImage& image) { return image.item->GetFileName() == former; });
+    const auto views = GetGUIManager()->CollectViewItems(false);
+    for (int i = 0; i < 22; ++i)
+        StoreDiagnosis(*FindShownImage(*images[i].item),
+            i == 10 ? QString()
+                    : QStringLiteral("[Ankaufsuntersuchung]\nKlasse=%1\n").arg(i == 21 ? "II-III" : "I"));
     const TMessageAnswers answers{Answer::Ok};
-    CreateAkuWordReport(*views[0], *GetViewerWindows()->GetWindow(0));
+    CreateAkuWordReport(*views[0], window);
+    EXPECT_TRUE(answers.Texts().contains(Text(text::TooManyPictures).arg(20).arg(1)))
+        << answers.Texts().join('\n').toStdString();
 
     QString report;
     for (const FoundImage& image : FindImages(SelectByKeys({.studyInstanceUID = "1.68"}, ImageLevel::Study)))
@@ -646,11 +665,11 @@ TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
         return QString::fromUtf8(process.readAllStandardOutput());
     };
     const QStringList pages = run("pdftotext", {report, "-"}).split('\f');
-    ASSERT_EQ(pages.size(), 3) << "two, and what follows the last";
+    ASSERT_EQ(pages.size(), 12) << "11, and what follows the last";
     EXPECT_TRUE(pages[0].contains("Horse Star") && pages[0].contains("Grade II-III"))
         << pages[0].toStdString();
     EXPECT_EQ(pages[0].count("Klasse"), 1);
     EXPECT_EQ(pages[1].count("Klasse"), 2);
-    EXPECT_EQ(run("pdfimages", {"-list", "-f", "2", report}).count('\n'), 4)
-        << "two below two lines of headings";
+    EXPECT_EQ(run("pdfimages", {"-list", "-f", "2", report}).count('\n'), 21)
+        << "19 below two lines of headings";
 }

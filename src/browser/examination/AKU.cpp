@@ -4,6 +4,7 @@
 #include "browser/examination/ReportTemplate.h"
 #include "browser/examination/WordProcessor.h"
 #include "browser/reports/ReportTarget.h"
+#include "data/container/MeantImages.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "export/ExportProgress.h"
@@ -199,6 +200,23 @@ struct ReportedView
     AkuDiagnosis diagnosis;
 };
 
+// X-rays are a series each: not all that were examined in the study need have a place on the screen.
+void AddOtherExamined(PatientViews& shown, const ShownImage& target, IDataItem& active)
+{
+    QSet<QString> examined;
+    TSqlQuery query(GetConnection(target.databaseFile),
+        QStringLiteral(
+            "SELECT tag00080018 FROM dicinstance WHERE dicstudid = :study AND CHAR_LENGTH(diagnosis) > 0"));
+    for (query.Bind("study", target.studyID).Exec(); query.Next();)
+        examined << query.GetText(0);
+    for (const auto& view : shown.views)
+        examined.remove(view->GetDataItem()->GetSOPInstanceUID());
+    std::vector<MeantImage> others = FindMeantImages(ImageScope::Open);
+    std::erase_if(
+        others, [&](const MeantImage& image) { return !examined.contains(image.item->GetSOPInstanceUID()); });
+    std::ranges::move(KeepViewsOfPatient(GetViewsOf(others), active).views, std::back_inserter(shown.views));
+}
+
 // An overall grade only when each image has one that is known: a missing one may be the worst. False when the
 // user would rather grade them first.
 bool FindOverallGrade(const std::vector<ReportedView>& views, QString& grade)
@@ -316,19 +334,24 @@ void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
 
     PatientViews shown = CollectPatientViews(false);
     std::erase_if(shown.views, [](const auto& view) { return !view->GetImageItem(); });
+    AddOtherExamined(shown, *target, *active.GetDataItem());
     if (shown.views.empty())
         return ShowMessage(Text(text::ChooseAnImageFirst));
-    if (!ConfirmWithoutOthers(shown) || !ConfirmFirst(shown, kMostPictures))
+    if (!ConfirmWithoutOthers(shown))
         return;
     std::vector<ReportedView> views;
     for (const auto& view : shown.views) {
         const auto image = FindShownImage(*view->GetDataItem());
-        views.push_back({TViewItemCloner::CloneViewItem(view),
-            image ? ParseDiagnosis(ReadDiagnosis(*image)) : AkuDiagnosis()});
+        const QString findings = image ? ReadDiagnosis(*image) : QString();
+        // What was examined counts also when it doesn't fit: the worst may be there.
+        if (int(views.size()) < kMostPictures || !findings.isEmpty())
+            views.push_back({TViewItemCloner::CloneViewItem(view), ParseDiagnosis(findings)});
     }
     ExaminationReport report;
-    if (!FindOverallGrade(views, report.texts[QStringLiteral("AkuGesamtbewertung")]))
+    if (!FindOverallGrade(views, report.texts[QStringLiteral("AkuGesamtbewertung")])
+        || !ConfirmFirst(shown, kMostPictures))
         return;
+    views.resize(shown.views.size());
 
     const QTemporaryDir folder(GetTempPath() + QStringLiteral("AKU-XXXXXX"));
     const TReportTarget study(target->studyID, target->databaseFile);
