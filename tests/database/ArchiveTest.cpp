@@ -439,6 +439,7 @@ TEST_F(Archive, BringsStudiesToADiscAndFindsThemThere)
     StoreOld("1.2", 2);
     const QString lost = StoreOld("1.3", 1);
     ASSERT_TRUE(QFile::remove(lost));
+    TSqlQuery(GetConnection(), "UPDATE dicinstance SET archivestatus = 30").Exec(); // by an older program
     const QByteArray foreign = "a disc of another workstation";
     WriteFile(DataPath("Discs/" + GetNextMediumLabel(GetCurrentDatabase()) + ".iso"), foreign);
 
@@ -495,6 +496,8 @@ TEST_F(Archive, NamesOfDatabasesGiveLabelsThatADiscCanHold)
         {QStringLiteral("\u041b\u0435\u0432"), m_file, m_folder.filePath("Lion")},
         {QStringLiteral("\u0420\u044b\u0441"), m_file, m_folder.filePath("Lynx")}};
     MultiDatabaseConfig().Databases = databases;
+    const auto restore = qScopeGuard([usual = QLocale()] { QLocale::setDefault(usual); });
+    QLocale::setDefault(QLocale("ar_EG")); // its dates have other digits
     QSet<QString> labels;
     for (const TDatabaseItem& item : databases) {
         const QString label = GetNextMediumLabel({m_file, PicturesOf(item), SmallPicsOf(item)});

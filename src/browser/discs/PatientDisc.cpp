@@ -7,8 +7,8 @@
 #include "foundation/files/FileUtilities.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/link/DiscLabel.h"
 #include "platform/DataFolder.h"
 
 namespace {
@@ -51,7 +51,7 @@ PatientDisc MakePatientDisc(TExportRun& run, const std::vector<ImageToExport>& i
 {
     PatientDisc disc{.folder = std::make_unique<TDiscFolder>(settings.folder)};
     const QDateTime time = disc.folder->GetTime();
-    disc.label = SanitizeFileName(DateToDisplayText(time.date()) + time.toString(QStringLiteral("-HHmmss")));
+    disc.label = DiscLabelDate(time.date()) + time.toString(QStringLiteral("-HHmmss"));
     const QString folder = isEncrypted ? disc.folder->GetImages() : disc.folder->GetDisc();
     LogMessage({}, QStringLiteral("Patient CD"),
         QStringLiteral("Creating patient medium image in %1...").arg(folder), LogLevel::Information);

@@ -3,8 +3,6 @@
 #include "database/archive/ArchiveErrors.h"
 #include "database/connection/FixedConnectionPool.h"
 #include "database/store/StoreAccess.h"
-#include "foundation/files/FileUtilities.h"
-#include "foundation/texts/DisplayText.h"
 #include "frame/config/ConfigLists.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "frame/link/DiscLabel.h"
@@ -27,9 +25,8 @@ int NextMediumNumber(const IConnection& connection)
 // Discs of all databases and workstations may stand on one shelf, or lie in one folder.
 QString LabelOf(int number, const ImageDatabase& database)
 {
-    const QString job = QStringLiteral("%1-%2")
-                            .arg(number, 4, 10, QLatin1Char('0'))
-                            .arg(SanitizeFileName(DateToDisplayText(QDate::currentDate())));
+    const QString job =
+        QStringLiteral("%1-%2").arg(number, 4, 10, QLatin1Char('0')).arg(DiscLabelDate(QDate::currentDate()));
     const qsizetype room = kLongestDiscLabel - 1 - job.size();
     const QString name = PathNameOfDatabase(database.pictures);
     if (name.isEmpty())

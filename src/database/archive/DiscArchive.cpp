@@ -37,7 +37,8 @@ constexpr int kBatch = 64;
 constexpr qint64 kImageOverhead = 6 << 10;
 constexpr qint64 kDiscOverhead = 12 << 20;
 
-const QString kToDisc = QStringLiteral("inst.archivejobid IS NULL AND COALESCE(inst.archivestatus, 0) < 10");
+// Older programs left states of unfinished work to images without a job.
+const QString kToDisc = QStringLiteral("inst.archivejobid IS NULL AND COALESCE(inst.archivestatus, 0) < 80");
 
 QDate BeforeDay(int minAgeInDays)
 {

@@ -1,5 +1,8 @@
 #include "frame/link/DiscLabel.h"
 
+#include "foundation/files/FileUtilities.h"
+#include "foundation/texts/DisplayText.h"
+
 #include <algorithm>
 
 namespace {
@@ -23,6 +26,12 @@ QString DiscLabelPart(const QString& name, qsizetype length)
             plain += IsPlain(character) ? character : QChar(u'_');
     const QString sum = QStringLiteral("~%1").arg(qChecksum(name.toUtf8()), 4, 16, QLatin1Char('0'));
     return plain.left(length - sum.size()) + sum;
+}
+
+QString DiscLabelDate(QDate date)
+{
+    const QString shown = SanitizeFileName(DateToDisplayText(date));
+    return std::ranges::all_of(shown, IsPlain) ? shown : date.toString(Qt::ISODate);
 }
 
 bool MayHaveLabel(const QString& shown, const QString& label)
