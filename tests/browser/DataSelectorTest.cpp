@@ -3,6 +3,7 @@
 #include "browser/list/ColumnEditor.h"
 #include "browser/list/HeaderCtrl.h"
 #include "browser/list/PicList.h"
+#include "browser/rows/LayoutStore.h"
 #include "database/records/DBPatient.h"
 #include "database/records/DBStudy.h"
 #include "platform/DataFolder.h"
@@ -351,6 +352,22 @@ TEST_F(DataSelector, KeepsTheColumnsOfEachLevel)
     QFile::remove(DataPath(kDataSelectorIni));
     Open();
     EXPECT_FALSE(QFile::exists(DataPath(kDataSelectorIni))) << "nobody has changed anything";
+}
+
+// Older programs didn't take the name for a key, and nothing is found of a patient without it.
+TEST_F(DataSelector, StoredColumnsNameTheirRowsAgain)
+{
+    BrowserLayout layout = DatabaseLayout();
+    layout.headers[PatientStudyHeader][0].keyValue = false;
+    layout.headers[PatientHeader].erase(layout.headers[PatientHeader].begin());
+    SaveLayout(static_cast<int>(BrowserID::Database), layout);
+    Open();
+    for (const THeaderIndex header : {PatientStudyHeader, PatientHeader}) {
+        const TTagItems columns = m_browser->GetRows().GetLayout().headers[header];
+        const auto name = std::ranges::find(columns, tag::PatientName, &TTagItem::tag);
+        ASSERT_TRUE(name != columns.end() && name->keyValue) << header;
+        EXPECT_EQ(name->visible, header == PatientStudyHeader) << "who has taken it out doesn't see it again";
+    }
 }
 
 TEST_F(DataSelector, ListIsThereAfterTheColumnEditorWasCancelled)

@@ -45,6 +45,24 @@ bool NeedsOtherValues(const BrowserLayout& before, const BrowserLayout& now)
     return before.viewKind != now.viewKind;
 }
 
+// Layouts of older programs don't have all keys, without which nothing would be found again of a row.
+BrowserLayout WithKeys(BrowserLayout layout, const THeaders& designed)
+{
+    for (std::size_t i = 0; i < designed.size(); ++i)
+        for (const TTagItem& column : designed[i]) {
+            TTagItems& columns = layout.headers[i];
+            const auto known = std::ranges::find(columns, column.tag, &TTagItem::tag);
+            if (column.keyValue && known == columns.end()) {
+                columns.push_back(column);
+                columns.back().visible = false; // the list looks as the user has left it
+                columns.back().sortOrder = soNone;
+            } else if (column.keyValue) {
+                known->keyValue = true;
+            }
+        }
+    return layout;
+}
+
 // A row stands for all below it: when the user takes one out of the selection, those above it go out too.
 class TRowSelection : public QItemSelectionModel
 {
@@ -110,7 +128,7 @@ TDataSelector::TDataSelector(
 
     const std::optional<BrowserLayout> stored =
         id == BrowserID::None ? std::nullopt : LoadLayout(static_cast<int>(id));
-    ApplyLayout(stored.value_or(designed));
+    ApplyLayout(stored ? WithKeys(*stored, designed.headers) : designed);
     UpdateState();
 }
 
