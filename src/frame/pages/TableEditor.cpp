@@ -39,6 +39,7 @@ public:
         if (!style.suggestions.isEmpty()) {
             auto* box = new QComboBox(parent);
             box->setEditable(true);
+            box->setCompleter(nullptr); // it would make 90 days of 9
             box->addItems(style.suggestions);
             return box;
         }
@@ -53,10 +54,12 @@ public:
 
     void setEditorData(QWidget* editor, const QModelIndex& index) const override
     {
-        if (auto* box = qobject_cast<QComboBox*>(editor))
+        if (auto* box = qobject_cast<QComboBox*>(editor)) {
             box->setCurrentText(index.data(Qt::EditRole).toString());
-        else
+            box->lineEdit()->selectAll(); // as in other cells, what is typed takes its place
+        } else {
             QStyledItemDelegate::setEditorData(editor, index);
+        }
     }
 
     void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override
@@ -81,6 +84,15 @@ public:
 class TListView : public QTableView
 {
 public:
+    // The next letter would overwrite the row that the first one has found, unless that can't be edited.
+    void keyboardSearch(const QString& text) override
+    {
+        const QModelIndex cell = currentIndex();
+        QTableView::keyboardSearch(text);
+        if (currentIndex().flags().testFlag(Qt::ItemIsEditable))
+            setCurrentIndex(cell);
+    }
+
     void StoreCell()
     {
         if (state() == EditingState)

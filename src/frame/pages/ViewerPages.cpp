@@ -137,6 +137,10 @@ void AddModalities(TConfigPage& page, TPatientListConfig& config)
         }}};
     options.make = [] { return QString(); };
     options.isComplete = [](const QString& modality) { return !modality.isEmpty(); };
+    // Without this row the patient list can't show them all.
+    options.isEditable = [](const QString& modality, int) {
+        return !TPatientListConfig::IsAllModalities(modality);
+    };
     const Binding<std::vector<QString>> binding{[&config] {
                                                     const QStringList list = config.Modalities;
                                                     return std::vector<QString>(list.begin(), list.end());
@@ -160,7 +164,8 @@ void AddDateRanges(TConfigPage& page, TPatientListConfig& config)
                 return range.IsUnlimited() ? QVariant(all) : QVariant(QString::number(range.durationDays));
             },
             [all](TDateRange& range, const QVariant& text) {
-                const int days = text.toString() == all ? TDateRange::kUnlimited : text.toInt();
+                const bool isAll = text.toString().compare(all, Qt::CaseInsensitive) == 0;
+                const int days = isAll ? TDateRange::kUnlimited : text.toInt();
                 if (days > 0)
                     range.durationDays = std::min(days, TDateRange::kUnlimited);
             }}};

@@ -4,6 +4,7 @@
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/config/viewer/InstitutionConfig.h"
+#include "frame/config/viewer/PatientListConfig.h"
 #include "frame/pages/ConfigurationForm.h"
 #include "frame/pages/RegisterPages.h"
 #include "platform/DataFolder.h"
@@ -238,6 +239,29 @@ TEST_F(Pages, ShowChangesOfTheViewerAtOnceAndTakeThemBack)
     EXPECT_TRUE(form.SelectPage("InstitutionConfigForm"));
     EXPECT_EQ(discard.Texts().size(), 1);
     EXPECT_EQ(GUIConfig().MixPatientMode, before);
+}
+
+// Without its first entry, the patient list can't show all modalities.
+TEST_F(Pages, LettersInATableChangeTheChosenCellAlone)
+{
+    TConfigurationForm form;
+    form.SelectPage("PatientListConfigForm");
+    form.show();
+    const QList<QTableView*> tables = form.GetPage()->findChildren<QTableView*>(); // modalities and times
+    const QStringList modalities = PatientListConfig().Modalities;
+    tables[0]->setCurrentIndex(tables[0]->model()->index(0, 0));
+    QTest::keyClicks(tables[0], "dx");
+    EXPECT_TRUE(form.GetPage()->Save());
+    EXPECT_EQ(PatientListConfig().Modalities.Get(), modalities);
+
+    const QModelIndex days = tables[1]->model()->index(1, 1);
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&form));
+    tables[1]->setCurrentIndex(days);
+    tables[1]->edit(days);
+    auto* const editor = tables[1]->findChild<QComboBox*>();
+    QTest::keyClicks(editor, "9");
+    QTest::keyClick(editor, Qt::Key_Return);
+    EXPECT_TRUE(WaitFor([&] { return days.data() == "9"; })) << days.data().toString().toStdString();
 }
 
 // Images that were moved there would be lost.
