@@ -285,6 +285,14 @@ TEST_F(NamesakesWithoutID, AreNamedBeforeAllTheirStudiesAreCorrected)
     EXPECT_EQ(Stored().toStdString(),
         "1.1: Smith^Rex  (), 2.1: Smith^Rex 2015 (20150101), 3.1: Smith^Rex  (), 4.1: Smith^Rex 2015 "
         "(20150101)");
+
+    // An emergency room gives all of them one ID.
+    for (const char* study : {"5", "6"})
+        Store(
+            {.patientName = "Unknown", .patientID = "0", .study = study, .series = study, .instance = study});
+    const TMessageAnswers user({Answer::Cancel});
+    EXPECT_FALSE(EditPatient({.patient = {{"0", "Unknown"}}, .studyInstanceUID = "5"}, window, nullptr));
+    EXPECT_EQ(user.Texts().size(), 1);
 }
 
 TEST_F(NamesakesWithoutID, AreListedAndDeletedAlsoWithoutAName)

@@ -98,7 +98,7 @@ std::optional<TDBPatient> EditPatient(const TImageKeys& patient, IViewerWindow& 
     const TDBPatient found = FindPatient(patient);
     // The next one of that name may have the same date of birth or none, and come at any time.
     std::optional<std::vector<int>> studies;
-    if (found.patientID.trimmed().isEmpty())
+    if (found.patientID.trimmed().isEmpty() || !found.birthDate.isValid())
         studies = FindStudyIds(found.id, GetConnection());
     if (studies && studies->size() > 1 && !AskOkCancel(Text(text::StudiesWithoutID).arg(studies->size())))
         return {};
