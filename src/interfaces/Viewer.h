@@ -63,7 +63,8 @@ public:
     virtual void SelectRange(int first, int last) = 0; // in either order; nothing when one is outside
 
     virtual void Clear() = 0;
-    virtual void Stop() = 0; // ends cine playback
+    virtual void Stop() = 0;    // ends cine playback
+    virtual void EndText() = 0; // that the user is still writing; it stays with its image
 };
 
 class ISeriesGrid

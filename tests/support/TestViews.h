@@ -119,6 +119,7 @@ public:
     void SelectRange(int, int) override { }
     void Clear() override { }
     void Stop() override { }
+    void EndText() override { }
 };
 
 class TestViewPort : public QWidget, public IViewPort

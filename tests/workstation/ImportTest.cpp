@@ -591,19 +591,27 @@ TEST_F(Import, ATextThatIsBeingWrittenStaysWithItsImage)
     }));
     const QString stored = tile.GetViewItem()->GetDataItem()->GetFileName();
 
-    const auto tool = GetMeasurementsFilter();
-    tool->Take(FindGraphicKind("TKVULabel"));
-    const MouseInput click{{40, 40}, Qt::LeftButton, Qt::LeftButton, {}};
-    tool->MouseDown(tile, click);
-    tool->MouseUp(tile, click);
-    auto* const editor = tile.GetWidget()->findChild<QLineEdit*>();
-    ASSERT_TRUE(editor);
-    editor->setText("fracture");
-    CloseSeries(area.GetConnection()->GetSeries(), nullptr);
-    const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
-    const auto graphics = FindMeasurements(*again)->GetValues().graphics;
-    ASSERT_EQ(graphics.size(), 1u);
-    EXPECT_EQ(graphics[0].text, "fracture");
+    const auto series = area.GetConnection()->GetSeries();
+    for (const bool isClosed : {false, true}) {
+        series->Connect(&area);
+        const auto tool = GetMeasurementsFilter();
+        tool->Take(FindGraphicKind("TKVULabel"));
+        const MouseInput click{{40, 40}, Qt::LeftButton, Qt::LeftButton, {}};
+        tool->MouseDown(tile, click);
+        tool->MouseUp(tile, click);
+        const QPointer editor = tile.GetWidget()->findChild<QLineEdit*>();
+        ASSERT_TRUE(editor);
+        editor->setText("fracture");
+        if (isClosed)
+            CloseSeries(series, nullptr);
+        else
+            area.Clear(); // for an image that has arrived
+        delete editor.data(); // it may be gone already
+        const auto again = MakeView(GetDataContainer2().GetDataLoader().CreateDataItem(stored));
+        const auto graphics = FindMeasurements(*again)->GetValues().graphics;
+        ASSERT_EQ(graphics.size(), isClosed ? 2u : 1u);
+        EXPECT_EQ(graphics.back().text, "fracture");
+    }
 }
 
 TEST_F(Import, ATextThatIsBegunWhileItsImageIsStoredStaysWithIt)

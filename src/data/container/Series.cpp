@@ -177,6 +177,7 @@ void TSeries::DropConnection()
 {
     if (!m_connection)
         return;
+    m_connection->GetSeriesArea()->EndText();
     KeepLastPlace();
     const auto connection = std::exchange(m_connection, nullptr);
     const bool isMemoryShort = IsMemoryShort();

@@ -3,6 +3,7 @@
 #include "data/container/LoadActions.h"
 #include "data/container/PatientTree.h"
 #include "filters/interaction/FilterAdapter.h"
+#include "filters/measurements/LabelEditor.h"
 #include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
 #include "frame/services/ServiceAccessors.h"
@@ -319,6 +320,12 @@ void TSeriesArea::Clear()
     if (const auto series = m_connection ? m_connection->GetSeries() : nullptr)
         series->Disconnect(this);
     EndPictures();
+}
+
+void TSeriesArea::EndText()
+{
+    if (std::ranges::any_of(GetViewList(), [](const auto& view) { return IsInHand(*view); }))
+        TLabelEditor::EndAll();
 }
 
 // Tiles

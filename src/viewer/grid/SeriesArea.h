@@ -63,6 +63,7 @@ public:
 
     void Clear() override;
     void Stop() override { m_cine.StopCine(); }
+    void EndText() override;
     TCine& GetCine() { return m_cine; }
     // A viewport that was shown elsewhere is in its place again.
     void TakeBack(TViewPort& viewPort);
