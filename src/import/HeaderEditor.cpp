@@ -29,6 +29,7 @@
 #include <QPushButton>
 #include <QRegularExpressionValidator>
 #include <QUrl>
+#include <QWheelEvent>
 
 namespace {
 
@@ -100,6 +101,16 @@ void LimitInput(QLineEdit& edit, DicomTag tag)
     else
         edit.setMaxLength(vr == VR::CS ? 16 : vr == VR::LT ? 10240 : 64);
 }
+
+// The window may open under the mouse of somebody who turns the wheel to look through images.
+class ListField : public QComboBox
+{
+public:
+    using QComboBox::QComboBox;
+
+protected:
+    void wheelEvent(QWheelEvent* event) override { event->ignore(); }
+};
 
 class HeaderEditor : public QDialog
 {
@@ -182,7 +193,7 @@ QWidget* HeaderEditor::MakeField(const AskedValue& row, const QString& value)
         return edit;
     }
 
-    auto* choice = new QComboBox(this);
+    auto* choice = new ListField(this);
     choice->setEditable(true);
     choice->completer()->setCompletionMode(QCompleter::PopupCompletion); // the text stays as typed
     choice->addItems(row.listFile ? LoadList(row.listFile) : LoadComments());
