@@ -431,11 +431,11 @@ void TDirectoryJob::SendFiles(
         throw EAbort(QStringLiteral("There is no DICOM file among them."));
     Log(QStringLiteral("Sending %1 Files").arg(images.GetCount()));
     int sent = 0;
-    images.onOutcome = [&](int index, StoreOutcome outcome, const QString&) {
+    images.onOutcome = [&](int index, StoreOutcome outcome, const QString& error) {
         if (outcome == StoreOutcome::Stored)
             ++sent;
         else
-            Log(QStringLiteral("Not sent -  Source: \"%1\"").arg(images.GetFilePath(index)));
+            Log(QStringLiteral("Not sent - %1  Source: \"%2\"").arg(error, images.GetFilePath(index)));
     };
     const auto summary =
         qScopeGuard([&] { Log(QStringLiteral("%1 of %2 Files sent").arg(sent).arg(images.GetCount())); });

@@ -174,6 +174,13 @@ TEST_F(WindowLevel, HasSoftEndsAgainWhenOneIsChosenAfterAuto)
     EXPECT_EQ(Render().front(), 0);
     EditValues(*Setting(), nullptr, [](WindowLevelValues& values) { ShowWindow(values, {2000, 1000}); });
     EXPECT_EQ(Render(), soft);
+
+    m_filter->AutoWindow(*m_view, SettingScope::View);
+    const ScopedService<IFilter> registered(m_filter);
+    TWindowLevelTool tool;
+    tool.MouseDown(m_viewPort, {{50, 50}, Qt::LeftButton, Qt::LeftButton, {}});
+    tool.MouseUp(m_viewPort, {{60, 50}, Qt::LeftButton, {}, {}});
+    EXPECT_GT(Render().front(), 0) << "dragged";
 }
 
 TEST_F(WindowLevel, ResetGivesEachImageItsOwnWindow)

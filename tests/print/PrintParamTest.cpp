@@ -263,6 +263,8 @@ TEST_F(PrinterFile, EachFilmSizeKeepsItsMedium)
     EXPECT_EQ(params.GetMedium(), "BLUE FILM");
     params.Choose(PrintList::FilmSizes, "A4");
     EXPECT_EQ(params.GetMedium(), "PAPER");
+    params.Choose(PrintList::FilmSizes, "10INX12IN");
+    EXPECT_EQ(params.GetMedium(), "") << "the printer doesn't have that size";
 }
 
 // The name of a printer is that of its section, and that of its folder.

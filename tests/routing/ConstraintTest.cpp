@@ -55,6 +55,7 @@ TEST(Constraint, MatchesImagesAndTitles)
 {
     const auto image =
         MakeHeader({{tag::PatientName, "Smith^John"}, {tag::Modality, "CT"}, {tag::StudyID, ""}});
+    image->SetInt(tag::Rows, 640);
     const AssociationTitles titles{"MOD1", "ROUTER"};
     const struct
     {
@@ -72,6 +73,7 @@ TEST(Constraint, MatchesImagesAndTitles)
         {"(CalledAETITLE = *OUT*R)", true},
         {"((CalledAETITLE = X) OR (Tag00080060 = 'ct'))", true},
         {"((CalledAETITLE = X) AND (Tag00080060 = 'ct'))", false},
+        {"((Tag00280010 = '640') OR (Tag00080060 = 'ct'))", true},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Matches(ParseConstraint(c.text), *image, titles), c.matches) << c.text;

@@ -46,8 +46,5 @@ void TWindowLevelTool::Move(QPoint position)
     const WindowLevelValues current = m_setting->GetValues();
     if (level == current.level && window == current.window)
         return;
-    EditValues(*m_setting, nullptr, [&](WindowLevelValues& values) {
-        values.level = level;
-        values.window = window;
-    });
+    EditValues(*m_setting, nullptr, [&](WindowLevelValues& values) { ShowWindow(values, {window, level}); });
 }

@@ -205,6 +205,10 @@ std::optional<EDicomException> TDicomReader::Try(const QString& transferSyntax, 
     m_object.m_transferSyntax = transferSyntax;
     try {
         ReadObject(EncodingOf(transferSyntax));
+        // A meta group that breaks the rules is among the elements, and tells how the pixels are compressed.
+        const QString named = m_object.Data().GetString(tag::TransferSyntaxUID);
+        if (m_object.IsEncapsulated() && !named.isEmpty())
+            m_object.m_transferSyntax = named;
         return {};
     } catch (const EDicomException& error) {
         m_object.Data().m_elements.resize(metaCount);

@@ -165,7 +165,8 @@ QString TPrintParam::GetMedium() const
 {
     const PrintValues& sizes = (*this)[PrintList::FilmSizes];
     const QString id = sizes.current.isEmpty() ? sizes.allowed.value(0) : sizes.current;
-    return hasMedium ? GetFilmSize(id).media.value(0) : QString();
+    // Nobody has said what a film size that the printer doesn't have comes on.
+    return hasMedium && sizes.allowed.contains(id) ? GetFilmSize(id).media.value(0) : QString();
 }
 
 void TPrintParam::ChooseMedium(const QString& medium)

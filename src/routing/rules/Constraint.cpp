@@ -248,8 +248,15 @@ bool Matches(const Constraint& constraint, const TDataset& image, const Associat
     if (const auto* condition = std::get_if<Condition>(&constraint.value))
         return condition->kind->holds(*condition, image, titles);
     const auto& joined = std::get<JoinedConstraints>(constraint.value);
-    const bool first = Matches(*joined.first, image, titles);
-    return first == joined.isOr ? first : Matches(*joined.second, image, titles);
+    const auto holds = [&](const Constraint& operand) {
+        try {
+            return Matches(operand, image, titles);
+        } catch (const Exception&) { // as for a number, which has no text: the other one may hold
+            return false;
+        }
+    };
+    const bool first = holds(*joined.first);
+    return first == joined.isOr ? first : holds(*joined.second);
 }
 
 Description Describe(const Constraint& constraint)

@@ -86,7 +86,7 @@ void SplitSeries(const CommandContext& context)
 void AskForSplitLimit(const CommandContext& context)
 {
     splitLimit = QInputDialog::getInt(context.window.GetWidget(), Text(text::SplitSeriesByTime),
-        Text(text::SecondsBetweenParts), splitLimit, 1, text::PatientName);
+        Text(text::SecondsBetweenParts), splitLimit, 1, 10'000);
 }
 
 // Sorting

@@ -420,6 +420,12 @@ TEST(DicomReader, MeetsUnusualMetaGroups)
     EXPECT_EQ(Load(object, disordered + explicitBody, {}), "");
     EXPECT_EQ(object.GetTransferSyntax(), syntax::ExplicitLittleEndian);
     EXPECT_EQ(object.Data().GetString(tag::Modality), "CT");
+    const QByteArray fragments = QByteArray::fromHex("E07F1000 4F42 0000 FFFFFFFF FEFF00E0 00000000"
+                                                     "FEFF00E0 02000000 FF4F FEFFDDE0 00000000");
+    const QByteArray compressed = QByteArray::fromHex("02001000 5549 1600") + "1.2.840.10008.1.2.4.90"
+        + QByteArray::fromHex("02000200 5549 0400") + "1.2" + QByteArray(1, 0) + explicitBody + fragments;
+    EXPECT_EQ(Load(object, compressed, {}), "");
+    EXPECT_EQ(object.GetTransferSyntax(), "1.2.840.10008.1.2.4.90");
 
     // A damaged body raises only when asked.
     const QByteArray meta =

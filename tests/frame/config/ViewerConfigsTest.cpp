@@ -165,3 +165,15 @@ TEST(GUIGeneralConfig, ReadsTheFilterCurveWithPointOrComma)
     EXPECT_EQ(pivots[1], QPointF(0.6, 0.5));
     EXPECT_EQ(pivots[2], QPointF(0.7, 0.75));
 }
+
+// The file has a bit for each of 64 modules.
+TEST(GUIGeneralConfig, KnowsWhetherMammographyIsSwitchedOff)
+{
+    const ConfigFiles files;
+    for (const auto& [modules, isActive] :
+        {std::pair("-1", true), {"$FFFFFF7F", false}, {"4294967167", false}}) {
+        TGUIGeneralConfig config;
+        Load(config, files, "Display.ini", QByteArray("[GUIPreferences]\nActiveModules=") + modules + '\n');
+        EXPECT_EQ(config.IsMammoModuleActive(), isActive) << modules;
+    }
+}

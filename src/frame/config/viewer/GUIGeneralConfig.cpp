@@ -33,6 +33,15 @@ ConfigRules<TGUIGeneralConfig::Pivots> TGUIGeneralConfig::PivotKeys()
             }};
 }
 
+ConfigRules<int> TGUIGeneralConfig::ModuleBits()
+{
+    return {.flags = ReadOnly, .read = [](const IDataReader& file, const QString& key, int missing) {
+                bool isNumber = false;
+                const qint64 bits = file.ReadString(key, {}).toLongLong(&isNumber);
+                return isNumber ? static_cast<int>(bits) : file.ReadInteger(key, missing);
+            }};
+}
+
 TGUIGeneralConfig& GUIConfig()
 {
     return Config<TGUIGeneralConfig>();

@@ -112,9 +112,10 @@ private:
     static ConfigRules<QString> InGlobalData() { return {.flags = KeptByDefaults, .file = kGlobalDataIni}; }
     static ConfigRules<QStringList> Keywords();
     static ConfigRules<Pivots> PivotKeys();
+    static ConfigRules<int> ModuleBits();
 
-    ConfigValue<int> m_activeModules{
-        this, "GUIPreferences", "ActiveModules", -1, {ReadOnly}}; // one bit a module
+    // One bit a module. The file has 64 of them.
+    ConfigValue<int> m_activeModules{this, "GUIPreferences", "ActiveModules", -1, ModuleBits()};
 };
 
 TGUIGeneralConfig& GUIConfig();
