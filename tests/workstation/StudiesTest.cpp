@@ -1620,9 +1620,13 @@ TEST_F(Studies, EachWindowKeepsTheThumbnailsThatItShows)
 
 // Jane Doe's worklist entry was used for Ann Smith, and both examinations are open as Jane's. Another
 // workstation has corrected Ann's images, which arrive one by one.
-TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
+class TwoExaminations : public Studies
 {
-    const auto make = [&](int number, const char* series, const char* time) {
+protected:
+    ~TwoExaminations() override { GetDataBase()->DeletePatient({.patient = {{"8", "Smith^Ann"}}}, true); }
+
+    QString Make(int number, const char* series, const char* time)
+    {
         const QString file = MakeImage(1, number);
         TDicomObject image;
         image.LoadFromFile(file, {.loadPixelData = true});
@@ -1631,17 +1635,24 @@ TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
         image.Data().SetString(tag::SeriesInstanceUID, series);
         image.SaveToFile(file);
         return file;
-    };
-    const QStringList sent{
-        make(1, "1.1.0", "101500"), make(2, "1.1.0", "101500"), make(3, "1.1.0", "101500")};
-    QStringList corrected;
-    for (const QString& file : sent) {
-        corrected << file + "now";
+    }
+    static QString Correct(const QString& file)
+    {
         WriteCorrected(file,
             {{tag::PatientName, "Smith^Ann"}, {tag::PatientID, "8"}, {tag::PatientBirthDate, "19600203"}},
-            corrected.back());
+            file + "now");
+        return file + "now";
     }
-    Store(make(4, "1.4.0", "114000"));
+};
+
+TEST_F(TwoExaminations, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
+{
+    const QStringList sent{
+        Make(1, "1.1.0", "101500"), Make(2, "1.1.0", "101500"), Make(3, "1.1.0", "101500")};
+    QStringList corrected;
+    for (const QString& file : sent)
+        corrected << Correct(file);
+    Store(Make(4, "1.4.0", "114000"));
     for (const QString& file : sent)
         Store(file);
     TStudyTree tree;
@@ -1650,7 +1661,7 @@ TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
     LoadStudies(tree);
     ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 4 && GetLoadActions().GetAll().empty(); }));
     const QString scan = NewUnsavedScan(GetApplication()->GetDatabaseFile());
-    ASSERT_TRUE(QFile::copy(make(5, "1.5.0", "114000"), scan));
+    ASSERT_TRUE(QFile::copy(Make(5, "1.5.0", "114000"), scan));
     m_container->GetDataLoader().LoadNow({.fileName = scan, .options = DataItemOption::Scanned});
     const auto shown = [] {
         QStringList areas;
@@ -1687,5 +1698,27 @@ TEST_F(Studies, OnlyTheCorrectedExaminationGetsAnotherPatientOnTheScreen)
     TCorrection().MoveStudy(rest, ann);
     TellImagesChanged();
     EXPECT_TRUE(WaitFor([&] { return isScanOf("Smith^Ann"); }));
-    GetDataBase()->DeletePatient({.patient = {{"8", "Smith^Ann"}}}, true);
+}
+
+TEST_F(TwoExaminations, TheImageThatTheUserLooksAtStaysWhenOthersOfItsSeriesAreCorrected)
+{
+    const QString sent = Make(1, "1.0", "101500");
+    const QString corrected = Correct(sent);
+    Store(sent);
+    Store(Make(2, "1.0", "114000"));
+    TStudyTree tree;
+    AddStored(tree, 1);
+    LoadStudies(tree);
+    ASSERT_TRUE(WaitFor([&] { return m_arrived.size() == 2 && GetLoadActions().GetAll().empty(); }));
+    Grid().GetSeriesArea(0)->ShowView(1);
+    const auto shown = Shown(0);
+    const int current = m_container->GetCurrentPatientKey();
+
+    const TMessageAnswers user;
+    Store(corrected);
+    ASSERT_TRUE(WaitFor([&] { return !user.Texts().isEmpty(); }));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(Shown(0), shown);
+    EXPECT_EQ(Grid().GetSeriesArea(0)->GetViews().size(), 1U) << "the other one is Ann's";
+    EXPECT_EQ(m_container->GetCurrentPatientKey(), current) << "the next X-ray would be Ann's";
 }

@@ -289,7 +289,8 @@ void TurnTo(int patient, int former)
 {
     const bool isGone = !GetDataContainer2().GetPatientsList().ContainsKey(former);
     const auto active = GetGUIManager()->GetActiveViewItem();
-    const bool isActive = active && GetPatientKey(*active->GetDataItem()) == patient;
+    const auto image = active ? active->GetDataItem() : nullptr; // it may have been closed just now
+    const bool isActive = image && GetPatientKey(*image) == patient;
     ForEachWindow([&](const IViewerWindow& window) {
         TPicIndex* const index = FindPicIndex(window);
         if (index && index->GetPatientKey() == former && (isGone || isActive))

@@ -1,6 +1,8 @@
 #include "data/container/CorrectedImages.h"
 
+#include "data/container/SeriesConnection.h"
 #include "interfaces/SourceFile.h"
+#include "interfaces/ViewItem.h"
 
 #include <map>
 
@@ -18,6 +20,12 @@ bool TakeHeader(IDataContainer2& container, const CorrectedImage& image)
     again.replaced = item;
     container.GetDataLoader().Load(again);
     return false;
+}
+
+bool IsActive(const TInstance& image)
+{
+    const auto view = FindView(image);
+    return view && view->IsViewPortActive();
 }
 
 std::vector<std::shared_ptr<TInstance>> TakeOut(
@@ -90,10 +98,17 @@ void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImag
             continue;
         const TDicomIdfrs now = TDicomIdfrs::CreateForItem(*(*first)->GetDataItem());
         const bool isParted = taken.at(*first);
-        const auto others = TakeOut(*series, [&](const auto& image) { return !isMoved(image); });
-        Move(container, series, now);
+        // The place on the screen belongs to the image that the user works on.
+        const bool isPlaceKept = std::ranges::any_of(
+            images, [&](const auto& image) { return IsActive(*image) && !isMoved(image); });
+        const auto others =
+            TakeOut(*series, [&](const auto& image) { return isMoved(image) == isPlaceKept; });
+        if (!isPlaceKept)
+            Move(container, series, now);
         for (const auto& image : others)
-            container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*image->GetDataItem()))->Add(image);
+            if (const auto own = container.GetOrAddSeries(TDicomIdfrs::CreateForItem(*image->GetDataItem()));
+                !own->ContainsKey(image->GetKey()))
+                own->Add(image);
         if (!isParted && container.GetCurrentPatientKey() == former.patient
             && container.GetCurrentStudyKey() == former.study)
             container.SetCurrentPatientKey(now.GetPatientKey()); // new images of the study follow

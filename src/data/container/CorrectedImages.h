@@ -17,5 +17,6 @@ struct CorrectedImage
 // The images get their new headers, and their series go to the patient whom these name. They keep their
 // places on the screen and all that the user did. An image whose file now holds another picture is loaded
 // anew. Of a series, images that weren't corrected stay with the former patient, without a place on the
-// screen. Whoever was the current patient stays it when his study was parted. Main thread.
+// screen, unless the user works on one of them: then the corrected ones lose theirs. Whoever was the current
+// patient stays it when his study was parted. Main thread.
 void TakeCorrections(IDataContainer2& container, const std::vector<CorrectedImage>& images);
