@@ -82,6 +82,34 @@ TEST_F(SendStudiesTest, AJobStandsInOneListAlsoWhenMoreImagesHaveCome)
     EXPECT_TRUE(shows("Finished", 0, 1));
 }
 
+// The first one is selected, and sent while the user is about to press "Delete".
+TEST_F(SendStudiesTest, NoOtherJobIsSelectedInPlaceOfOneThatHasGone)
+{
+    Store({});
+    for (const char* station : {"ONE", "TWO", "THREE"})
+        m_store.AddSendJob(
+            {.images = {.studyInstanceUID = "1.2.3"}, .aeTitle = station, .host = "127.0.0.1"});
+    TViewerSendQueueForm form;
+    const auto& list = dynamic_cast<QTreeView&>(*form.findChild<QTabWidget*>()->widget(0));
+    const auto set = [](const char* status, const QModelIndex& job) {
+        TSqlQuery(GetConnection(), "UPDATE dicsendjob SET status = :status WHERE aetitle = :station")
+            .Bind("status", QString(status))
+            .Bind("station", job.siblingAtColumn(1).data().toString())
+            .Exec();
+    };
+    form.show();
+    ASSERT_TRUE(WaitFor([&] { return list.selectionModel()->hasSelection(); }));
+    set("Finished", list.currentIndex());
+    ASSERT_TRUE(WaitFor([&] { return list.model()->rowCount() == 2; }));
+    set("Failed", list.model()->index(1, 0));
+    ASSERT_TRUE(WaitFor([&] { return list.model()->index(1, 0).data() == "Failed"; })) << "the next look";
+    EXPECT_FALSE(list.selectionModel()->hasSelection());
+
+    form.hide();
+    form.show();
+    EXPECT_TRUE(WaitFor([&] { return list.selectionModel()->hasSelection(); })) << "as at first";
+}
+
 // A job knows no date of birth.
 TEST_F(SendStudiesTest, APatientWithoutIDIsSentWithoutOthersOfHisName)
 {

@@ -109,11 +109,15 @@ std::vector<int> TJobWindow::GetSelected() const
     return rows;
 }
 
-void TJobWindow::SelectSomething()
+// When the selected job has gone, its neighbour is the current one, but not selected: "Delete" would take it.
+void TJobWindow::SelectSomething(bool isOpening)
 {
-    for (QTreeView* list : {m_waitingList, m_sentList})
-        if (list->model()->rowCount() > 0 && !list->selectionModel()->hasSelection())
+    for (QTreeView* list : {m_waitingList, m_sentList}) {
+        const bool hasRow =
+            isOpening ? list->selectionModel()->hasSelection() : list->currentIndex().isValid();
+        if (list->model()->rowCount() > 0 && !hasRow)
             list->setCurrentIndex(list->model()->index(0, 0));
+    }
 }
 
 void TJobWindow::UpdateButtons()

@@ -49,6 +49,7 @@ bool TViewerSendQueueForm::event(QEvent* event)
 void TViewerSendQueueForm::showEvent(QShowEvent* event)
 {
     QWidget::showEvent(event);
+    m_isOpening = true;
     Refresh();
     m_timer.start(1s);
 }
@@ -120,7 +121,7 @@ void TViewerSendQueueForm::Show(Answer& answer)
     m_sent.RemoveIf([this](const JobListRow& row) { return m_jobs.contains(row.id); });
     m_waiting.Show(answer.waiting);
     m_sent.Show(answer.finished);
-    SelectSomething();
+    SelectSomething(std::exchange(m_isOpening, false));
 }
 
 void TViewerSendQueueForm::ChangeSelected(bool (*change)(const TSendJob& job))

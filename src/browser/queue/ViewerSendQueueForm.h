@@ -41,6 +41,7 @@ private:
     QString m_database;             // the database of these jobs
     int m_last = 0;                 // the highest id that is shown
     bool m_isReading = false;
+    bool m_isOpening = false;
     QTimer m_timer;
     TSourceThreads m_threads; // stands last, so that its threads end first
 };
