@@ -326,6 +326,25 @@ TEST_F(Registries, EveryCommandWhoseImagesAreClosedMeanwhile)
     }
 }
 
+// What was pressed while the program was busy comes before the area shows its next image.
+TEST_F(Registries, EveryCommandWhoseImageHasJustGone)
+{
+    for (const Command& command : GetPluginManager()->GetCommands()) {
+        const bool worksWithoutImage =
+            command.needs == CommandNeeds::Nothing || command.needs == CommandNeeds::Series;
+        if (!worksWithoutImage || QLatin1String(command.name) == QLatin1String("actExit"))
+            continue;
+        SCOPED_TRACE(command.name);
+        ASSERT_NO_FATAL_FAILURE(ShowImages());
+        GetGUIManager()->SetActiveViewPort(Window().GetSeriesGrid().GetSeriesArea(0)->GetViewPort(0));
+        QApplication::processEvents();
+        GetDataContainer2().RemoveDataItem(GetGUIManager()->GetActiveViewItem()->GetDataItem());
+        Window().FindAction(command.guid)->trigger();
+        QApplication::processEvents();
+        ExpectNoErrors();
+    }
+}
+
 TEST_F(Registries, EveryCommandStandsInOneMenu)
 {
     std::map<QString, int> counts;

@@ -266,8 +266,9 @@ void TScanForm::FillBackups(QMenu& menu)
 
 void TScanForm::EditHeaderOfScan()
 {
-    if (m_view && !m_view->GetDataItem()->GetLoaded())
-        EditHeader(*m_view->GetDataItem(), HeaderEditing::Shown);
+    const auto item = m_view ? m_view->GetDataItem() : nullptr;
+    if (item && !item->GetLoaded())
+        EditHeader(*item, HeaderEditing::Shown);
 }
 
 void TScanForm::DeleteImage()

@@ -113,11 +113,11 @@ void AddToPatientDisc(const CommandContext& context)
 {
     QWidget* window = context.window.GetWidget();
     // Without an image the window is opened for what it lists already, and for files that are dropped there.
-    if (!context.view) {
+    const std::shared_ptr<IDataItem> active = context.view ? context.view->GetDataItem() : nullptr;
+    if (!active) {
         ShowPatientMediumForm(window);
         return;
     }
-    const std::shared_ptr<IDataItem> active = context.view->GetDataItem();
     const int key = GetPatientKey(*active);
     const Items selected = Collect(ImageScope::Selected); // the next scan becomes the active image
     TPatientCDConfirmForm choice(
