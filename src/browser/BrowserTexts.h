@@ -362,6 +362,7 @@ inline constexpr Number ImagesWithoutGrade{53006};
 inline constexpr Number LibreOfficeMissing{53007};
 inline constexpr Number ReportLacksPictures{53008};
 inline constexpr Number ExaminedImageGone{53010};
+inline constexpr Number ExaminedImagesClosed{53011};
 inline constexpr Number WithoutIDHint{53400};
 inline constexpr Number StudyOfReportGone{53460};
 inline constexpr Number ReportIsStored{53530};

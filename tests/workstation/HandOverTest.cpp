@@ -612,7 +612,8 @@ TEST_F(HandOver, FindingsOfAnExaminationStayWithTheirImage)
     EXPECT_EQ(answers.Texts().mid(4), QStringList(Text(text::NoFindingsLeft)));
 }
 
-// The window has room for two X-rays, and the report for 20. Another one wasn't examined.
+// The window has room for two X-rays, and the report for 20. Another one wasn't examined, and the worst isn't
+// open.
 TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
 {
     if (!HasWordProcessor())
@@ -645,10 +646,17 @@ TEST_F(HandOver, TheReportOfAnExaminationJoinsTheStudy)
         StoreDiagnosis(*FindShownImage(*images[i].item),
             i == 10 ? QString()
                     : QStringLiteral("[Ankaufsuntersuchung]\nKlasse=%1\n").arg(i == 21 ? "II-III" : "I"));
+    Store("Doe^Star", "1.68", 22, "CR"); // isn't opened
+    const TSqlFilter closed = SelectByKeys({.sopInstanceUID = "1.68.1.22"}, ImageLevel::Image);
+    for (const FoundImage& image : FindImages(closed))
+        StoreDiagnosis(
+            {GetApplication()->GetDatabaseFile(), image.record.instanceDBID, image.record.studyDBID},
+            "[Ankaufsuntersuchung]\nKlasse=IV\n");
     const TMessageAnswers answers{Answer::Ok};
     CreateAkuWordReport(*views[0], window);
-    EXPECT_TRUE(answers.Texts().contains(Text(text::TooManyPictures).arg(20).arg(1)))
-        << answers.Texts().join('\n').toStdString();
+    for (const QString& text :
+        {Text(text::ExaminedImagesClosed).arg(1), Text(text::TooManyPictures).arg(20).arg(1)})
+        EXPECT_TRUE(answers.Texts().contains(text)) << answers.Texts().join('\n').toStdString();
 
     QString report;
     for (const FoundImage& image : FindImages(SelectByKeys({.studyInstanceUID = "1.68"}, ImageLevel::Study)))

@@ -200,8 +200,9 @@ struct ReportedView
     AkuDiagnosis diagnosis;
 };
 
-// X-rays are a series each: not all that were examined in the study need have a place on the screen.
-void AddOtherExamined(PatientViews& shown, const ShownImage& target, IDataItem& active)
+// X-rays are a series each: not all that were examined in the study need have a place on the screen. Answers
+// how many aren't even open.
+int AddOtherExamined(PatientViews& shown, const ShownImage& target, IDataItem& active)
 {
     QSet<QString> examined;
     TSqlQuery query(GetConnection(target.databaseFile),
@@ -214,7 +215,12 @@ void AddOtherExamined(PatientViews& shown, const ShownImage& target, IDataItem& 
     std::vector<MeantImage> others = FindMeantImages(ImageScope::Open);
     std::erase_if(
         others, [&](const MeantImage& image) { return !examined.contains(image.item->GetSOPInstanceUID()); });
-    std::ranges::move(KeepViewsOfPatient(GetViewsOf(others), active).views, std::back_inserter(shown.views));
+    const PatientViews opened = KeepViewsOfPatient(GetViewsOf(others), active);
+    for (const auto& view : opened.views) {
+        examined.remove(view->GetDataItem()->GetSOPInstanceUID());
+        shown.views.push_back(view);
+    }
+    return int(examined.size());
 }
 
 // An overall grade only when each image has one that is known: a missing one may be the worst. False when the
@@ -334,9 +340,12 @@ void CreateAkuWordReport(const IViewItem& active, IViewerWindow& window)
 
     PatientViews shown = CollectPatientViews(false);
     std::erase_if(shown.views, [](const auto& view) { return !view->GetImageItem(); });
-    AddOtherExamined(shown, *target, *active.GetDataItem());
+    const int closed = AddOtherExamined(shown, *target, *active.GetDataItem());
     if (shown.views.empty())
         return ShowMessage(Text(text::ChooseAnImageFirst));
+    // The worst grade may be among them.
+    if (closed > 0 && !AskOkCancel(Text(text::ExaminedImagesClosed).arg(closed)))
+        return;
     if (!ConfirmWithoutOthers(shown))
         return;
     std::vector<ReportedView> views;
