@@ -302,6 +302,28 @@ TEST_F(Measurements, TheFirstTwoPointsCanBeDragged)
         }
         EXPECT_EQ(points[0], points[1]);
     }
+
+    ShowSlice();
+    m_filter->Take(FindGraphicKind("TKVUAngle4"));
+    Drag({100, 100}, {200, 100});
+    Drag({100, 200}, {200, 300});
+    ASSERT_EQ(Graphics().size(), 1) << "two lines, two drags";
+    EXPECT_EQ(Graphics()[0].text, "45\u00B0");
+
+    m_filter->Take(FindGraphicKind("TKVUPalmarAngle"));
+    for (const QPoint at : {QPoint(80, 100), {100, 80}, {120, 100}, {80, 200}, {100, 180}, {120, 200}})
+        Click(at); // two circles, one below the other
+    Drag({200, 100}, {300, 200});
+    ASSERT_EQ(Graphics().size(), 2);
+    EXPECT_EQ(Graphics()[1].text, "45\u00B0");
+
+    m_filter->Take(FindGraphicKind("TKVUAngle4"));
+    Drag({100, 100}, {200, 100});
+    m_filter->MouseDown(m_viewPort, Input({100, 200}, Qt::LeftButton, Qt::LeftButton));
+    m_filter->MouseLost();
+    m_filter->Take(FindGraphicKind("TKVUDistance"));
+    Drag({300, 50}, {350, 50});
+    EXPECT_EQ(Graphics().back().text, "1.25 mm") << "from where it was begun";
 }
 
 TEST_F(Measurements, ASideIsMarkedOnce)

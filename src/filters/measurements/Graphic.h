@@ -121,6 +121,8 @@ struct GraphicKind
     bool isOpenEnded = false;
     // A click on its first point ends it, too.
     bool isClosed = false;
+    // Its last two points are a line of their own, which can be dragged.
+    bool endsWithLine = false;
     // The first point is its middle, by which all of it is dragged.
     bool hasMiddle = false;
     // Two points are corners of a rectangle, which files hold under that name. It is dragged open, has

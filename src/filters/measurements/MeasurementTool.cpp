@@ -198,6 +198,18 @@ void Move(Graphic& graphic, const GraphicHit& hit, QPointF by)
             point += by;
 }
 
+bool IsDragged(QPoint pressed, QPoint position)
+{
+    return (position - pressed).manhattanLength() >= QApplication::startDragDistance();
+}
+
+// All is placed but the second line of an angle. The draft's last point follows the pointer.
+bool BeginsSecondLine(const IViewItem& view)
+{
+    const auto draft = FindMeasurements(view)->GetValues().draft;
+    return draft && draft->kind->endsWithLine && std::ssize(draft->points) == draft->kind->points - 1;
+}
+
 }
 
 bool IsInHand(const IViewItem& view)
@@ -301,6 +313,8 @@ void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
         return PlacePoint(viewPort, input.position);
     }
     const auto view = viewPort.GetViewItem();
+    if (m_kind && m_draft && BeginsSecondLine(*view))
+        m_secondLine = input.position;
     const auto found = m_kind ? std::nullopt : FindGraphicAt(view, input.position);
     if (!found)
         return;
@@ -319,6 +333,8 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
         ForgetDraft();
     if (m_kind)
         m_cursor.Show(viewPort, Qt::CrossCursor);
+    if (m_draft && m_secondLine && IsDragged(*m_secondLine, input.position))
+        PlacePoint(viewPort, *std::exchange(m_secondLine, std::nullopt));
     if (m_draft)
         EditHand(*viewPort.GetViewItem(), [&](MeasurementValues& values) {
             if (values.draft)
@@ -334,11 +350,12 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
 
 void TMeasurementTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
 {
+    m_secondLine.reset();
     if (m_drag) {
         MoveTo(viewPort, input.position);
         EndDrag();
     } else if (const auto pressed = std::exchange(m_pressed, std::nullopt);
-               pressed && (input.position - *pressed).manhattanLength() < QApplication::startDragDistance()) {
+               pressed && !IsDragged(*pressed, input.position)) {
         return; // the next click sets the second point
     } else if (m_kind && !std::exchange(m_isSecondClick, false)) {
         PlacePoint(viewPort, input.position);
@@ -460,6 +477,7 @@ bool TMeasurementTool::EndOpenGraphic(IViewPort& viewPort)
 
 void TMeasurementTool::ForgetDraft()
 {
+    m_secondLine.reset();
     const auto draft = std::exchange(m_draft, std::nullopt);
     if (const auto view = draft ? draft->view.lock() : nullptr)
         EditHand(*view, [](MeasurementValues& values) { values.draft.reset(); });
@@ -490,6 +508,7 @@ void TMeasurementTool::Click(IViewPort& viewPort, const MouseInput& input)
 void TMeasurementTool::DblClick(IViewPort& viewPort, const MouseInput& input)
 {
     m_isSecondClick = m_draft.has_value();
+    m_secondLine.reset(); // the first press has ended the first line
     const auto view = viewPort.GetViewItem();
     const auto found = m_kind ? std::nullopt : FindGraphicAt(view, input.position);
     if (!found)

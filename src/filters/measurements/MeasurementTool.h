@@ -70,9 +70,10 @@ private:
     const GraphicKind* m_kind = nullptr;
     QStringList m_details; // of the next graphic
     Receiver m_receiver;
-    std::optional<QPoint> m_pressed; // the first point, from which the second can be dragged
-    std::optional<Place> m_draft;    // where a graphic is being placed
-    bool m_isSecondClick = false;    // of a double click, which sets one point
+    std::optional<QPoint> m_pressed;    // the first point, from which the second can be dragged
+    std::optional<QPoint> m_secondLine; // where it begins, if the user drags it
+    std::optional<Place> m_draft;       // where a graphic is being placed
+    bool m_isSecondClick = false;       // of a double click, which sets one point
     std::optional<Drag> m_drag;
     TCursorSaver m_cursor;
 };
