@@ -64,7 +64,9 @@ TPicList::~TPicList()
 
 void TPicList::FitToFont()
 {
-    setGridSize({kPictureSize + 4 * kMargin, kPictureSize + 3 * kMargin + 2 * fontMetrics().height()});
+    const int date = fontMetrics().horizontalAdvance(DicomDateToDisplayText(QStringLiteral("20001230")));
+    setGridSize({std::max(kPictureSize, date) + 4 * kMargin,
+        kPictureSize + 3 * kMargin + 2 * fontMetrics().height()});
 }
 
 void TPicList::changeEvent(QEvent* event)
