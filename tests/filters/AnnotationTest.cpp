@@ -261,3 +261,22 @@ TEST(CornerTexts, LeaveTheMiddleFree)
         EXPECT_FALSE(hasText(picture.rect())) << w;
     }
 }
+
+// Four mammograms on a landscape page. The date of the study stands in the middle of the column.
+TEST(CornerTexts, OfAPrintedBreastAreComplete)
+{
+    CornerTexts texts;
+    const std::vector<int> lines = {0, 1, 2, 3, 7, 8, 9, 10, 11, 12, 13, 14, 15, 20, 22, 23};
+    for (const int line : lines)
+        texts[line] = QString::number(line);
+    QImage picture(1, 1, QImage::Format_RGB32);
+    QPainter painter(&picture);
+    for (const int height : {345, 1000}) {
+        std::vector<QRectF> places;
+        DrawCornerTexts(
+            {.painter = painter, .style = DrawingStyle(), .size = QSizeF(570, height), .places = &places},
+            texts, CornerPlaces::RulerSide, Qt::white);
+        EXPECT_EQ(places.size(), lines.size()) << height;
+        EXPECT_TRUE(std::ranges::is_sorted(places, {}, &QRectF::bottom)) << height;
+    }
+}

@@ -57,6 +57,14 @@ DrawingStyle FitLetters(const DrawingStyle& style, QSizeF size, const CornerText
     return DrawingStyle(style.GetScale() * std::clamp(fit, isDense ? 1.0 : kSmallestLetters, 1.0));
 }
 
+// Those of each half move to its edge, in their order.
+void LeaveOutEmptyLines(CornerTexts& texts)
+{
+    const auto middle = texts.begin() + texts.size() / 2;
+    std::stable_partition(texts.begin(), middle, [](const QString& text) { return !text.isEmpty(); });
+    std::stable_partition(middle, texts.end(), [](const QString& text) { return text.isEmpty(); });
+}
+
 // The lines of a block that end before the room does, and in any case the one at the edge.
 void DrawBlock(const Sheet& sheet, const DrawingStyle& style, const CornerTexts& texts, const Block& block,
     double room, const QColor& colour)
@@ -89,6 +97,10 @@ void DrawCornerTexts(const Sheet& sheet, CornerTexts texts, CornerPlaces places,
     const DrawingStyle style = FitLetters(sheet.style, sheet.size, texts);
     sheet.painter.setFont(style.Font(TextRole::Corner));
     const double room = sheet.size.height() / (places == CornerPlaces::RulerSide ? 2 : 3);
+    const double lineHeight = std::ceil(QFontMetricsF(sheet.painter.font()).height());
+    // The date of the study is an inner line there.
+    if (places == CornerPlaces::RulerSide && sheet.PlaceBehindRuler() + kCornerLines / 2 * lineHeight > room)
+        LeaveOutEmptyLines(texts);
     for (const Block& block : BlocksOf(places, sheet.isRulerLeft))
         DrawBlock(sheet, style, texts, block, room, colour);
 }
