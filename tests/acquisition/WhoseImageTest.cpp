@@ -474,6 +474,11 @@ TEST_F(WhoseImage, IsAskedForWhenAnotherOneOfThatNameIsLookedUp)
     Do("image 2");
     EXPECT_TRUE(WaitFor([&] { return user.Texts().size() == 2; }));
     EXPECT_EQ(Owners(), "Rex") << "the first image";
+    Scanner().Cancel();
+    for (const char* step : {"late 3", "press Scan"})
+        Do(step);
+    EXPECT_TRUE(WaitFor([&] { return user.Texts().size() == 3; }));
+    EXPECT_TRUE(user.Texts().last().contains("Rex * ")) << user.Texts().last().toStdString();
     Clear();
 }
 

@@ -62,6 +62,12 @@ std::pair<QString, int> StudyOf(const ScanOrder& order)
     return {order.database.file, order.study.id};
 }
 
+// Animals of one name are told apart.
+QString NameOf(const TDBPatient& patient)
+{
+    return PatientToDisplayText(patient.GetIdentity(), patient.birthDate);
+}
+
 // Shows a message without waiting for the user, as the next images may come meanwhile.
 void Tell(const QString& text)
 {
@@ -190,8 +196,7 @@ void TScanner::TurnTo(const ScanOrder& order)
             return day.isValid() && day < order.study.studyDate && IsOfSamePatient(m_run->GetOrder(), order);
         };
         if (isAtWork() && !m_hasImages && !isOldOneLeft()
-            && !AskYesNo(
-                Text(text::NoScanYet).arg(PatientToDisplayText(m_run->GetOrder().patient.GetIdentity()))))
+            && !AskYesNo(Text(text::NoScanYet).arg(NameOf(m_run->GetOrder().patient))))
             return Q_EMIT TurnRefused();
         if (isAtWork() && m_run->GetOrder().scanner.type == order.scanner.type) {
             ScanOrder next = order;
@@ -291,8 +296,7 @@ bool TScanner::ClearFolder(const ScannerDriver& driver, const ScanOrder& order) 
             KeepOlder(files);
         if (files.isEmpty())
             return true;
-        const QString question =
-            Text(text::ScansLeftInFolder).arg(PatientToDisplayText(order.patient.GetIdentity()));
+        const QString question = Text(text::ScansLeftInFolder).arg(NameOf(order.patient));
         const Answer answer = AskYesNoCancel(question + QStringLiteral("\n\n") + JoinFirst(files));
         if (answer == Answer::Cancel)
             LetWait(FindScans(driver, order.scanner, order.scanner.imageFolder).files); // also the newest
