@@ -10,6 +10,7 @@
 #include <QProcess>
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <QTest>
 
 namespace {
 
@@ -321,9 +322,23 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     ASSERT_TRUE(WaitFor([this] { return files.size() == 1; }));
     EXPECT_EQ(patientOfFiles, order.patient.patientName);
 
+    const auto isWhole = [this] {
+        QFile file(files.value(0));
+        return file.open(QFile::ReadOnly) && file.readAll().contains("abcd");
+    };
+    LeaveImage("last");
+    WriteNow("images/last.dat", QByteArray(4, 0)); // its program is still writing
+    files.clear();
     order.patient.patientName = "Next";
-    scanner.Scan(order);
+    for (int click = 0; click < 2; ++click)
+        scanner.Scan(order);
+    QTest::qWait(300);
+    LeaveImage("last");
     ASSERT_TRUE(WaitFor([this] { return scanner.GetOrder()->patient.patientName == "Next"; }));
+    EXPECT_TRUE(isWhole());
+    EXPECT_NE(patientOfFiles, "Next");
+    ASSERT_TRUE(WaitFor([this] { return !scanner.IsWaiting(); }));
+    EXPECT_EQ(answers.Texts(), QStringList()) << "after a double click";
     LeaveImage("b");
     scanner.TakeMessage("WM_VARIAN", 0, 0);
     ASSERT_TRUE(WaitFor([this] { return patientOfFiles == "Next"; }));
@@ -343,8 +358,7 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     ASSERT_TRUE(StartOpenProgram());
     LeaveImage("c");
     ASSERT_TRUE(WaitFor([this] { return files.size() == 1; })) << "before the next exposure";
-    QFile taken(files.first());
-    EXPECT_TRUE(taken.open(QFile::ReadOnly) && taken.readAll().contains("abcd"));
+    EXPECT_TRUE(isWhole());
     scanner.Cancel();
 }
 

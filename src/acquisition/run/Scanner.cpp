@@ -183,13 +183,15 @@ void TScanner::TurnTo(const ScanOrder& order)
 {
     if (m_run->IsReleased())
         return TakeOver(order);
-    FetchImages(false);
+    FetchImages(false, FoundImages::Doubtful);
     const auto passOver = [&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
         PassOverSideFiles(driver, folder);
         return true;
     };
     EnqueueStep(passOver, [this, order](bool) {
         const auto isAtWork = [this] { return m_run && !m_run->IsOver(); };
+        if (isAtWork() && !CanTurnTo(order))
+            return; // the user has pressed twice
         // Who enters a new study for a patient after his old one was taken means it for the coming image.
         const auto isOldOneLeft = [&] {
             const QDate day = m_run->GetOrder().study.studyDate;
