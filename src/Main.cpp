@@ -77,8 +77,7 @@ bool IsDicomImage(const QString& file)
 }
 
 // Another program tells the running workstation something: "--message WM_VARIAN 0 1" that a scanner has an
-// image,
-// "--message WM_IMPORTFILE scan.dcm" to store one. Succeeds when the workstation has taken it over.
+// image, "--message WM_IMPORTFILE scan.dcm" to store one. Succeeds when the workstation has taken it over.
 std::optional<int> SendMessage(int argc, char* argv[])
 {
     if (argc < 2 || std::string_view(argv[1]) != "--message")

@@ -1,7 +1,7 @@
 // The texts of the user interface by name, those that several rooms show; each room has a header for its
 // own, like browser/BrowserTexts.h, so that a new text compiles that room only. What they say stands in
 // resources/LANGUAGE.DAT under these numbers. Those up to 50000 come from older installations, whose files
-// have translations of them: a new text takes the number after the last one in that file.
+// have translations of them: a new text takes the number after the highest one in that file.
 #pragma once
 
 namespace text {

@@ -45,8 +45,7 @@ public:
     // LastAccessionNumber.
     static QString NextAccessionNumber();
 
-    // The comments that the user chooses from
-    // Comments that the user types aren't kept
+    // The comments that the user chooses from. When they are fixed, those that he types aren't kept.
     ConfigValue<bool> FixedComments{this, "ImageComments", "FixedComments", false};
     ConfigValue<int> MaxComments{this, "ImageComments", "MaxComments", 20};
 
