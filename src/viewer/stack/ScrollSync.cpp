@@ -21,7 +21,7 @@ bool ScrollsAlong(TSeriesArea& area, const StackImage& reference, bool isInSameW
         return false;
     if (!isInSameWindow && !IsSamePatient(PatientOf(*shown.item), PatientOf(*reference.item)))
         return false;
-    if (config.IngnoreFrameOfRefUID
+    if (config.SameFrameOfReferenceOnly
         && shown.item->GetFrameOfReferenceUID() != reference.item->GetFrameOfReferenceUID())
         return false;
     return !config.ParallelSeriesOnly || AreSlicesParallel(shown, reference);

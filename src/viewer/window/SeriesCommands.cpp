@@ -228,7 +228,7 @@ std::vector<Command> SeriesCommands()
                 .category = "SyncScrolling",
                 .caption = text::OnlyStacks,
                 .icon = "view-pages-continuous"}),
-        ConfigSwitch(gui, gui.IngnoreFrameOfRefUID,
+        ConfigSwitch(gui, gui.SameFrameOfReferenceOnly,
             {.guid = "{F9AF580A-BE89-46F5-84DC-B996CAECDD01}",
                 .name = "actSyncScrollIngnoreFrameOfRefUID",
                 .category = "SyncScrolling",

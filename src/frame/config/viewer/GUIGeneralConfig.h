@@ -69,7 +69,8 @@ public:
     ConfigValue<bool> SyncBySlicePosition{this, "SyncScrolling", "SyncBySlicePosition", false};
     ConfigValue<bool> StacksOnly{this, "SyncScrolling", "StacksOnly", true};
     ConfigValue<bool> ParallelSeriesOnly{this, "SyncScrolling", "ParallelSeriesOnly", true};
-    ConfigValue<bool> IngnoreFrameOfRefUID{this, "SyncScrolling", "IngnoreFrameOfRefUID", false};
+    // Its key says the opposite.
+    ConfigValue<bool> SameFrameOfReferenceOnly{this, "SyncScrolling", "IngnoreFrameOfRefUID", false};
 
     // Reports, mail and patient media
     ConfigValue<QString> WordTemplatePath{this, "GUIPreferences", "WordTemplatePath",
