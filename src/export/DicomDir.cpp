@@ -1,6 +1,5 @@
 #include "export/DicomDir.h"
 
-#include "data/items/DicomDirectory.h"
 #include "export/DirectoryRecords.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/dicom/DicomUID.h"

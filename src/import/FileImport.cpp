@@ -19,7 +19,6 @@
 #include "import/ImportTexts.h"
 #include "interfaces/DataBase.h"
 #include "interfaces/ViewItem.h"
-#include "platform/TempFile.h"
 #include "viewer/protocols/LayoutManager.h"
 
 #include <QFile>

@@ -9,7 +9,6 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
-#include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/services/ServiceAccessors.h"

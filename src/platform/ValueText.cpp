@@ -1,7 +1,5 @@
 #include "platform/ValueText.h"
 
-#include "platform/Exception.h"
-
 #include <QLocale>
 
 #include <cmath>

@@ -10,7 +10,6 @@ class QComboBox;
 class QPushButton;
 class QRadioButton;
 class TStudyChooser;
-struct ScanOrder;
 
 class TVideoForm : public TExtForm
 {

@@ -5,7 +5,6 @@
 
 class QCheckBox;
 class QComboBox;
-class QGridLayout;
 class QGroupBox;
 class QLineEdit;
 class TDateField;

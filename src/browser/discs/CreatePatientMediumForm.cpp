@@ -10,7 +10,6 @@
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/files/DirectoryHelper.h"
 #include "foundation/files/FileUtilities.h"
-#include "foundation/identity/PersonName.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"

@@ -13,7 +13,6 @@
 #include "frame/actions/Command.h"
 #include "frame/gui/PatientViews.h"
 #include "frame/services/ServiceAccessors.h"
-#include "interfaces/GUIManager.h"
 #include "interfaces/MadePicture.h"
 #include "interfaces/ViewItem.h"
 #include "interfaces/Viewer.h"

@@ -10,7 +10,6 @@
 #include "export/DicomDir.h"
 #include "export/DicomOptionsDialog.h"
 #include "foundation/files/FileUtilities.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"

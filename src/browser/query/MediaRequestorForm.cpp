@@ -3,7 +3,6 @@
 #include "browser/BrowserTexts.h"
 #include "foundation/texts/Texts.h"
 #include "frame/link/MediaWriter.h"
-#include "platform/Exception.h"
 #include "platform/MainThread.h"
 
 #include <QApplication>

@@ -10,7 +10,6 @@ class QCheckBox;
 class QComboBox;
 class QGridLayout;
 class QLineEdit;
-class QPushButton;
 class QRadioButton;
 class TDateField;
 

@@ -7,7 +7,6 @@
 class QCheckBox;
 class QComboBox;
 class TDateField;
-class QPushButton;
 
 // What was deleted from the image database: when, by whom, and on which computer.
 class TDBDeleteLogForm : public QDialog

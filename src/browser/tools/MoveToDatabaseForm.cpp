@@ -4,7 +4,6 @@
 #include "data/container/PatientTree.h"
 #include "data/container/ViewsList.h"
 #include "foundation/identity/PersonName.h"
-#include "foundation/services/Guarded.h"
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/DatabaseName.h"

@@ -5,8 +5,6 @@
 
 #include <set>
 
-class ISeriesGrid;
-
 // Main thread only.
 class TItemFiler
 {

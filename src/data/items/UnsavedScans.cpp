@@ -1,7 +1,6 @@
 #include "data/items/UnsavedScans.h"
 
 #include "foundation/dicom/DicomUID.h"
-#include "foundation/files/FileUtilities.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/ImageNames.h"
 #include "platform/ProgramLock.h"

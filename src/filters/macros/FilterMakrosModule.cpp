@@ -7,7 +7,6 @@
 #include "filters/macros/MakroPages.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/services/Guarded.h"
-#include "foundation/texts/Texts.h"
 
 #include <QVBoxLayout>
 

@@ -3,7 +3,6 @@
 #include "filters/FiltersTexts.h"
 #include "filters/interaction/FilterAdapter.h"
 #include "filters/measurements/MeasurementsFilter.h"
-#include "filters/measurements/MeasurementsPanel.h"
 #include "filters/measurements/Shutter.h"
 #include "frame/services/ServiceAccessors.h"
 

@@ -1,7 +1,5 @@
 #include "filters/overlay/OverlayFilter.h"
 
-#include "interfaces/DataItem.h"
-
 TImgOverlayFilter::TImgOverlayFilter()
     : TFilter(filterid::ImageOverlay, filtercategory::Overlays, QStringLiteral("ImageOverlay"))
 {

@@ -9,10 +9,8 @@
 class QCheckBox;
 class QComboBox;
 class QDoubleSpinBox;
-class QGridLayout;
 class QLabel;
 class QSlider;
-class QToolButton;
 class TLookUpGroup;
 class TWindowLevelBar;
 

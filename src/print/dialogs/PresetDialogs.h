@@ -5,7 +5,6 @@
 #include <QStringList>
 
 class QLineEdit;
-class QPushButton;
 
 // Asks for the name of a new preset.
 class TfrmPrintAddPreset : public QDialog

@@ -4,7 +4,6 @@
 #include "database/store/PictureFolder.h"
 #include "database/store/SendJobs.h"
 #include "foundation/texts/Texts.h"
-#include "routing/Databases.h"
 #include "routing/MissingImages.h"
 #include "routing/RoutingTexts.h"
 #include "routing/queue/JobFile.h"

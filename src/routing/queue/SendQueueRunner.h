@@ -12,8 +12,6 @@
 #include <set>
 #include <thread>
 
-class QLockFile;
-
 // Works off the send queues of this workstation, as long as no other program does. A node that hangs or has
 // gone holds up only what goes there.
 class TSendQueueRunner

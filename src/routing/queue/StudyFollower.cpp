@@ -1,7 +1,6 @@
 #include "routing/queue/StudyFollower.h"
 
 #include "database/store/FoundImages.h"
-#include "routing/Databases.h"
 #include "routing/OwnRows.h"
 #include "routing/queue/JobQueue.h"
 

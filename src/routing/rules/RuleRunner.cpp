@@ -8,7 +8,6 @@
 #include "frame/config/folders/MultiDatabaseConfig.h"
 #include "platform/NetworkAdapter.h"
 #include "platform/ProgramLock.h"
-#include "routing/Databases.h"
 #include "routing/OwnRows.h"
 #include "routing/Patience.h"
 #include "routing/Pause.h"

@@ -5,7 +5,6 @@
 #include "foundation/services/Guarded.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
 #include "frame/services/ServiceAccessors.h"
-#include "interfaces/DataContainer.h"
 #include "interfaces/DataItem.h"
 #include "viewer/grid/PixelValue.h"
 #include "viewer/grid/SeriesArea.h"

@@ -10,7 +10,6 @@ class QComboBox;
 class QMenu;
 class QToolButton;
 class TPicIndex;
-struct SeriesLook;
 
 // Lists all that is loaded of one patient, whose images the window shows. From here series are opened and
 // closed.

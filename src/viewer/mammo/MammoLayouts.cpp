@@ -1,7 +1,6 @@
 #include "viewer/mammo/MammoLayouts.h"
 
 #include "frame/config/viewer/GUIGeneralConfig.h"
-#include "interfaces/Viewer.h"
 #include "viewer/ViewerTexts.h"
 
 namespace {

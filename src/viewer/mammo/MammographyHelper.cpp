@@ -15,7 +15,6 @@
 #include "viewer/grid/SeriesGrid.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/mammo/MammoStudies.h"
-#include "viewer/protocols/HangableStudies.h"
 
 #include <QScopedValueRollback>
 #include <QWidget>

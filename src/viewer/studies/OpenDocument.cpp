@@ -9,7 +9,6 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "interfaces/DataItem.h"
-#include "platform/Exception.h"
 #include "platform/TempFile.h"
 #include "viewer/studies/ReportForm.h"
 

@@ -4,7 +4,6 @@
 #include "filters/framework/FilterSetting.h"
 #include "filters/transform/TransformationSetting.h"
 #include "frame/gui/OpenViews.h"
-#include "interfaces/DataItem.h"
 #include "interfaces/MadePicture.h"
 #include "platform/Exception.h"
 

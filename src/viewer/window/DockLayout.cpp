@@ -7,7 +7,6 @@
 #include "platform/DataFolder.h"
 #include "platform/Exception.h"
 #include "viewer/window/CommandBar.h"
-#include "viewer/window/PanelDocks.h"
 #include "viewer/window/ViewerWindow.h"
 
 #include <QDockWidget>
