@@ -13,7 +13,9 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "frame/gui/ActiveWindowKeeper.h"
 #include "frame/services/ServiceAccessors.h"
+#include "frame/startup/Edition.h"
 #include "interfaces/ViewItem.h"
+#include "platform/DataFolder.h"
 #include "viewer/ViewerTexts.h"
 #include "viewer/grid/SeriesPlacement.h"
 #include "viewer/index/PicIndex.h"
@@ -27,6 +29,7 @@
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QDockWidget>
+#include <QLabel>
 #include <QMenu>
 #include <QToolButton>
 
@@ -153,6 +156,12 @@ TPicIndexForm::TPicIndexForm(QWidget* parent)
     layout->setSpacing(4);
     layout->addWidget(m_patients);
     layout->addLayout(buttons);
+    if (const QPixmap picture(DataPath(Edition().pictureIndexPicture)); !picture.isNull()) {
+        auto* label = new QLabel(this);
+        const int width = m_patients->minimumSizeHint().width(); // the panel can be made as narrow
+        label->setPixmap(picture.scaledToWidth(std::min(picture.width(), width), Qt::SmoothTransformation));
+        layout->addWidget(label, 0, Qt::AlignCenter);
+    }
     layout->addWidget(m_index, 1);
     if (const auto container = FindService<IDataContainer2>())
         m_subscription = container->AddEventSink(this);
