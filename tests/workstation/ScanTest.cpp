@@ -320,6 +320,11 @@ TEST_F(Scans, FollowTheirStudyThatAnotherWorkstationCorrects)
     Scan(moved);
     TCorrection().MoveStudy(moved.study, patient);
     const auto first = GetDataContainer2().GetUnsavedInstances().front();
+    std::vector<IConnection> inUse(9); // each open window looks him up at once: one connection has to do
+    std::ranges::generate(inUse, [] { return GetConnection(); });
+    EXPECT_EQ(FindStudies(moved.patient.GetIdentity(), {moved.study.studyInstanceUID}).patient.patientName,
+        "Roe^Carl");
+    inUse.clear();
     moved.patient = patient;
     const TMessageAnswers user{Answer::Ok}; // whether to show him instead
     Scan(moved);

@@ -24,6 +24,34 @@ void LeaveNamesakesOut(std::vector<TDBStudy>& studies, const QStringList& openSt
     std::erase_if(studies, isOfOther(meant));
 }
 
+StudiesOfPatient FindStudies(
+    const PatientIdentity& patient, const QStringList& openStudies, const IConnection& connection)
+{
+    StudiesOfPatient found;
+    TSqlFilter filter;
+    AddPatient(filter, patient);
+    TSqlQuery query(connection,
+        QStringLiteral("SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid")
+            + filter.Where());
+    filter.BindTo(query).Exec();
+    while (query.Next())
+        found.studies.emplace_back().LoadByID(query.GetInt(0), connection);
+    if (patient.id.trimmed().isEmpty())
+        LeaveNamesakesOut(found.studies, openStudies);
+    for (const QString& uid : found.studies.empty() ? openStudies : QStringList())
+        if (const auto study = FindOpenedStudy({.patient = patient, .studyInstanceUID = uid}, connection)) {
+            TDBPatient corrected;
+            corrected.LoadByID(study->patientDBID, connection);
+            return FindStudies(corrected.GetIdentity(), {uid}, connection);
+        }
+    if (found.studies.empty())
+        throw EAbort(QStringLiteral("No study found!"));
+    found.patient.LoadByID(found.studies.back().patientDBID, connection);
+    std::ranges::stable_sort(found.studies, std::greater(),
+        [](const TDBStudy& study) { return std::tuple(study.studyDate, study.studyTime, study.id); });
+    return found;
+}
+
 }
 
 ScannerSetup GetScannerSetup()
@@ -43,30 +71,9 @@ ScannerSetup GetScannerSetup()
 
 StudiesOfPatient FindStudies(const PatientIdentity& patient, const QStringList& openStudies)
 {
-    StudiesOfPatient found;
-    found.database = GetCurrentDatabase();
-    const IConnection connection = GetConnection(found.database.file);
-    TSqlFilter filter;
-    AddPatient(filter, patient);
-    TSqlQuery query(connection,
-        QStringLiteral("SELECT stud.id FROM dicstud stud JOIN dicpat pat ON pat.id = stud.dicpatid")
-            + filter.Where());
-    filter.BindTo(query).Exec();
-    while (query.Next())
-        found.studies.emplace_back().LoadByID(query.GetInt(0), connection);
-    if (patient.id.trimmed().isEmpty())
-        LeaveNamesakesOut(found.studies, openStudies);
-    for (const QString& uid : found.studies.empty() ? openStudies : QStringList())
-        if (const auto study = FindOpenedStudy({.patient = patient, .studyInstanceUID = uid}, connection)) {
-            TDBPatient corrected;
-            corrected.LoadByID(study->patientDBID, connection);
-            return FindStudies(corrected.GetIdentity(), {uid});
-        }
-    if (found.studies.empty())
-        throw EAbort(QStringLiteral("No study found!"));
-    found.patient.LoadByID(found.studies.back().patientDBID, connection);
-    std::ranges::stable_sort(found.studies, std::greater(),
-        [](const TDBStudy& study) { return std::tuple(study.studyDate, study.studyTime, study.id); });
+    const ImageDatabase database = GetCurrentDatabase();
+    StudiesOfPatient found = FindStudies(patient, openStudies, GetConnection(database.file));
+    found.database = database;
     return found;
 }
 
