@@ -576,6 +576,9 @@ TEST_F(Measurements, TheUserKnowsALengthBetter)
     };
     {
         const TMessageAnswers user;
+        m_filter->DblClick(m_viewPort, Input({200, 100}, Qt::LeftButton));
+        EXPECT_EQ(user.Texts().size(), 0) << "it only ended the line";
+        Click({150, 100});
         m_filter->DblClick(m_viewPort, Input({150, 100}, Qt::LeftButton));
         EXPECT_EQ(user.Texts().size(), 1) << "the pixels aren't square";
     }

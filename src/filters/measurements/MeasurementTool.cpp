@@ -350,6 +350,7 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
 
 void TMeasurementTool::MouseUp(IViewPort& viewPort, const MouseInput& input)
 {
+    m_hasFinished = false;
     m_secondLine.reset();
     if (m_drag) {
         MoveTo(viewPort, input.position);
@@ -440,6 +441,7 @@ void TMeasurementTool::Finish(IViewPort& viewPort, Graphic graphic)
     const auto view = viewPort.GetViewItem();
     const Receiver receiver = m_receiver;
     Take(nullptr);
+    m_hasFinished = true;
     if (receiver)
         return HandOver(viewPort, graphic, receiver);
     graphic.isBegun = false;
@@ -515,7 +517,7 @@ void TMeasurementTool::DblClick(IViewPort& viewPort, const MouseInput& input)
         return;
     m_drag.reset();
     const Graphic graphic = FindMeasurements(*view)->GetValues().graphics[found->index];
-    if (graphic.kind->calibrates)
+    if (graphic.kind->calibrates && !m_hasFinished)
         Calibrate(viewPort, found->index);
     else if (graphic.kind->hasOwnText && graphic.label)
         EditText(viewPort, *graphic.label, found->index);

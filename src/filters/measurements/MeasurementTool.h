@@ -74,6 +74,7 @@ private:
     std::optional<QPoint> m_secondLine; // where it begins, if the user drags it
     std::optional<Place> m_draft;       // where a graphic is being placed
     bool m_isSecondClick = false;       // of a double click, which sets one point
+    bool m_hasFinished = false;         // a graphic, by the last click: a double click there only ended it
     std::optional<Drag> m_drag;
     TCursorSaver m_cursor;
 };
