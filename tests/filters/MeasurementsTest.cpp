@@ -556,6 +556,32 @@ TEST_F(Measurements, WhatIsBegunStaysWhereItWas)
     EXPECT_EQ(setting->GetValues().graphics.size(), 1);
 }
 
+TEST_F(Measurements, ThePointerMayCrossTheNextTile)
+{
+    ShowSlice();
+    TestViewPort nextTile;
+    const auto next = std::make_shared<FakeView>();
+    next->item = m_image;
+    next->transform = m_view->transform;
+    next->viewPort = &nextTile;
+    nextTile.item = next;
+    const auto setting = std::dynamic_pointer_cast<TMeasurementsFS>(m_filter->StartSetting(*next));
+
+    m_filter->Take(FindGraphicKind("TKVUDistance"));
+    Click({100, 100});
+    m_filter->MouseMove(nextTile, Input({5, 100}));
+    Click({200, 100});
+    ASSERT_EQ(Graphics().size(), 1);
+    EXPECT_EQ(Graphics()[0].text, "2.5 mm");
+
+    m_filter->Take(FindGraphicKind("TKVUDistance"));
+    Click({100, 100});
+    m_filter->MouseMove(nextTile, Input({5, 100}));
+    m_filter->MouseDown(nextTile, Input({5, 100}, Qt::LeftButton, Qt::LeftButton));
+    EXPECT_FALSE(m_setting->GetValues().draft) << "he measures there now";
+    EXPECT_TRUE(setting->GetValues().draft);
+}
+
 TEST_F(Measurements, TheUserKnowsALengthBetter)
 {
     ShowSlice();

@@ -265,6 +265,13 @@ bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
     return shown && shown == view.lock() && shown->GetFrameIndex() == frame;
 }
 
+bool TMeasurementTool::Place::IsBeside(const IViewPort& viewPort) const
+{
+    const auto shown = view.lock();
+    const IViewPort* const own = shown ? shown->GetViewPort() : nullptr;
+    return own && own != &viewPort && IsShownIn(*own);
+}
+
 void AddGraphic(IViewItem& view, const Graphic& graphic)
 {
     EditGraphics(view, [&](MeasurementValues& values) {
@@ -308,6 +315,8 @@ void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
     // The user means the image that he has just seen, and wants to see what he draws.
     if (ISeriesArea* const area = m_kind ? viewPort.GetSeriesArea() : nullptr)
         area->Stop();
+    if (m_draft && !m_draft->IsShownIn(viewPort))
+        ForgetDraft();
     if (m_kind && m_kind->points > 0 && !m_draft) {
         m_pressed = input.position;
         return PlacePoint(viewPort, input.position);
@@ -329,10 +338,12 @@ void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
 
 void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
 {
-    if (m_draft && !m_draft->IsShownIn(viewPort))
-        ForgetDraft();
     if (m_kind)
         m_cursor.Show(viewPort, Qt::CrossCursor);
+    if (m_draft && m_draft->IsBeside(viewPort))
+        return; // the pointer may come back
+    if (m_draft && !m_draft->IsShownIn(viewPort))
+        ForgetDraft();
     if (m_draft && m_secondLine && IsDragged(*m_secondLine, input.position))
         PlacePoint(viewPort, *std::exchange(m_secondLine, std::nullopt));
     if (m_draft)

@@ -43,6 +43,7 @@ private:
         int frame = 0;
 
         bool IsShownIn(const IViewPort& viewPort) const;
+        bool IsBeside(const IViewPort& viewPort) const; // in another tile
     };
     struct Drag
     {
