@@ -33,6 +33,7 @@
 #include <QAbstractItemView>
 #include <QAbstractSlider>
 #include <QAbstractSpinBox>
+#include <QAction>
 #include <QApplication>
 #include <QComboBox>
 #include <QDockWidget>
@@ -384,6 +385,7 @@ TEST_F(Registries, EveryPanel)
         ForEachImage([&] {
             QDockWidget* const dock = Window().FindPanel(panel.guid);
             ASSERT_TRUE(dock);
+            EXPECT_FALSE(dock->toggleViewAction()->text().isEmpty()) << "the menu of the tool bars has it";
             dock->setFixedSize(300, 400);
             dock->show();
             ASSERT_TRUE(WaitFor([&] { return dock->widget()->isVisible(); }));

@@ -13,6 +13,7 @@
 #include <QAbstractButton>
 #include <QAbstractSlider>
 #include <QAbstractSpinBox>
+#include <QAction>
 #include <QApplication>
 #include <QComboBox>
 #include <QDockWidget>
@@ -200,6 +201,7 @@ void TPanelDocks::UpdateTitle(QDockWidget& dock) const
         delete former;
     }
     dock.setWindowTitle(hasTitle ? dock.accessibleName() : QString());
+    dock.toggleViewAction()->setText(dock.accessibleName()); // in the menu of the tool bars
 }
 
 void TPanelDocks::SetWidth(int pixels)
