@@ -12,6 +12,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QTabWidget>
+#include <QTableView>
 
 namespace {
 
@@ -101,15 +102,25 @@ void TConfigPage::Add(const Editor& editor)
 // The buttons know of a change before its field is left.
 void TConfigPage::WatchTyping(QWidget& widget)
 {
-    const auto typed = [this] {
-        if (m_isShowing || std::exchange(m_hasTyped, true))
-            return;
-        Q_EMIT Changed();
-    };
     if (auto* line = qobject_cast<QLineEdit*>(&widget))
-        connect(line, &QLineEdit::textEdited, this, typed);
+        connect(line, &QLineEdit::textEdited, this, &TConfigPage::Typed);
     else if (auto* lines = qobject_cast<QPlainTextEdit*>(&widget))
-        connect(lines, &QPlainTextEdit::textChanged, this, typed);
+        connect(lines, &QPlainTextEdit::textChanged, this, &TConfigPage::Typed);
+    else if (auto* table = qobject_cast<QTableView*>(&widget))
+        table->viewport()->installEventFilter(this);
+}
+
+void TConfigPage::Typed()
+{
+    if (!m_isShowing && !std::exchange(m_hasTyped, true))
+        Q_EMIT Changed();
+}
+
+bool TConfigPage::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() == QEvent::ChildPolished) // a cell of a table has got its field
+        Typed();
+    return QWidget::eventFilter(watched, event);
 }
 
 void TConfigPage::Open()

@@ -45,10 +45,14 @@ public:
 Q_SIGNALS:
     void Changed();
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void ConfigurationChanged(TConfigBase& sender, const QString& key) override;
     void Add(const Editor& editor);
     void WatchTyping(QWidget& widget);
+    void Typed();
     void StoreTyped();
 
     TConfigBase& m_config;

@@ -1,5 +1,6 @@
 #include "foundation/ini/IniFile.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/Texts.h"
 #include "frame/actions/PluginManager.h"
 #include "frame/config/folders/OnlineArchiveConfig.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -262,6 +263,25 @@ TEST_F(Pages, LettersInATableChangeTheChosenCellAlone)
     QTest::keyClicks(editor, "9");
     QTest::keyClick(editor, Qt::Key_Return);
     EXPECT_TRUE(WaitFor([&] { return days.data() == "9"; })) << days.data().toString().toStdString();
+}
+
+TEST_F(Pages, WhatIsTypedInACellCanBeSavedAtOnce)
+{
+    TConfigurationForm form;
+    form.SelectPage("PatientListConfigForm");
+    form.show();
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&form));
+    auto* const table = form.GetPage()->findChild<QTableView*>(); // of the modalities
+    table->setCurrentIndex(table->model()->index(1, 0));
+    QTest::keyClick(table, Qt::Key_F2);
+    QTest::keyClicks(table->findChild<QLineEdit*>(), "XY");
+
+    const auto buttons = form.findChildren<QPushButton*>();
+    const auto save = std::ranges::find(buttons, Text(text::SaveShort), &QPushButton::text);
+    ASSERT_NE(save, buttons.end());
+    QTest::mouseClick(*save, Qt::LeftButton);
+    EXPECT_EQ(PatientListConfig().Modalities.Get().value(1), "XY");
+    EXPECT_FALSE((*save)->isEnabled());
 }
 
 // Images that were moved there would be lost.
