@@ -6,6 +6,7 @@
 
 #include <QAction>
 #include <QCalendarWidget>
+#include <QKeyEvent>
 #include <QLocale>
 #include <QMenu>
 #include <QRegularExpression>
@@ -35,6 +36,20 @@ QStringList SplitDigits(const QString& digits, const QString& order)
     }
     return parts;
 }
+
+// In a menu, which Enter would close while the user is typing a year.
+class TCalendar : public QCalendarWidget
+{
+public:
+    using QCalendarWidget::QCalendarWidget;
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+            QCalendarWidget::keyPressEvent(event);
+    }
+};
 
 // Whether somebody may have been born on that day, or an image made.
 bool IsPossible(const QDate& date)
@@ -132,7 +147,7 @@ void TDateField::ShowCalendar()
 {
     auto* menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    auto* calendar = new QCalendarWidget(menu);
+    auto* calendar = new TCalendar(menu);
     calendar->setVerticalHeaderFormat(QCalendarWidget::NoVerticalHeader);
     calendar->setMaximumDate(QDate::currentDate());
     if (const QDate date = GetDate(); date.isValid())
@@ -143,7 +158,12 @@ void TDateField::ShowCalendar()
         Q_EMIT DateEdited();
     };
     connect(calendar, &QCalendarWidget::clicked, this, choose);
-    connect(calendar, &QCalendarWidget::activated, this, [menu] { menu->close(); });
+    connect(calendar, &QCalendarWidget::activated, this, choose); // by the keyboard
+    // Enter takes the day that is marked on the page that is shown.
+    connect(calendar, &QCalendarWidget::currentPageChanged, calendar, [calendar](int year, int month) {
+        const QDate date = calendar->selectedDate();
+        calendar->setSelectedDate(date.addMonths(12 * (year - date.year()) + month - date.month()));
+    });
     auto* action = new QWidgetAction(menu);
     action->setDefaultWidget(calendar);
     menu->addAction(action);
