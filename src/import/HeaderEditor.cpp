@@ -27,7 +27,6 @@
 #include <QPushButton>
 #include <QRegularExpressionValidator>
 #include <QUrl>
-#include <QWheelEvent>
 
 namespace {
 
@@ -99,16 +98,6 @@ void LimitInput(QLineEdit& edit, DicomTag tag)
     else
         edit.setMaxLength(vr == VR::CS ? 16 : vr == VR::LT ? 10240 : 64);
 }
-
-// The window may open under the mouse of somebody who turns the wheel to look through images.
-class ListField : public QComboBox
-{
-public:
-    using QComboBox::QComboBox;
-
-protected:
-    void wheelEvent(QWheelEvent* event) override { event->ignore(); }
-};
 
 class HeaderEditor : public QDialog
 {
@@ -191,7 +180,7 @@ QWidget* HeaderEditor::MakeField(const AskedValue& row, const QString& value)
         return edit;
     }
 
-    auto* choice = new ListField(this);
+    auto* choice = new QComboBox(this);
     choice->setEditable(true);
     choice->completer()->setCompletionMode(QCompleter::PopupCompletion); // the text stays as typed
     choice->addItems(row.listFile ? LoadList(row.listFile) : LoadComments());

@@ -10,9 +10,11 @@
 #include "workstation/StartUp.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPointer>
+#include <QSpinBox>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
@@ -207,6 +209,26 @@ TEST_F(Drag, TheWheelScrollsNothingWhileALabelIsTyped)
     QTest::keyClick(editor, Qt::Key_Return);
     TurnWheel(*Area(0).GetViewPort(0)->GetWidget());
     EXPECT_NE(tile.GetViewItem(), shown);
+}
+
+// Who scrolls past them would have another patient, study, station or number, and not notice.
+TEST_F(Drag, TheWheelChangesNoListAndNoNumberOnItsWay)
+{
+    QWidget page;
+    QComboBox list(&page);
+    list.addItems({"1", "2"});
+    QSpinBox number(&page);
+    number.setValue(5);
+    page.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&page));
+    list.setFocus(); // it was chosen from
+    TurnWheel(list);
+    TurnWheel(number);
+    EXPECT_EQ(list.currentIndex(), 0);
+    EXPECT_EQ(number.value(), 5);
+    number.setFocus();
+    TurnWheel(number);
+    EXPECT_EQ(number.value(), 4);
 }
 
 TEST_F(Drag, GoesOnWhileImagesAreRendered)

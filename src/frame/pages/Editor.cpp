@@ -26,25 +26,10 @@
 #include <QSignalBlocker>
 #include <QSpinBox>
 #include <QTimer>
-#include <QWheelEvent>
 
 namespace {
 
 constexpr QSize kSwatch(48, 14);
-
-class TWheelGuard : public QObject
-{
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject* object, QEvent* event) override
-    {
-        if (event->type() != QEvent::Wheel || static_cast<QWidget*>(object)->hasFocus())
-            return false;
-        event->ignore();
-        return true;
-    }
-};
 
 // Lines of text, stored when the field is left.
 class TLinesEdit : public QPlainTextEdit
@@ -176,7 +161,6 @@ Editor MakeEditor(const Binding<int>& value, const FieldOptions<int>& options)
     box->setMinimumWidth(box->fontMetrics().averageCharWidth() * 18);
     if (!options.unit.isEmpty())
         box->setSuffix(u' ' + options.unit);
-    IgnoreWheelWithoutFocus(*box);
 
     const auto show = [box, value, range] {
         const QSignalBlocker blocker(box);
@@ -294,7 +278,6 @@ Editor MakeEditor(const Binding<ConfigFont>& value, const FieldOptions<ConfigFon
 Editor MakeChoice(NamedPlaces places)
 {
     auto* box = new QComboBox;
-    IgnoreWheelWithoutFocus(*box);
     for (const auto& [name, icon] : places.names) {
         box->addItem(icon, name);
         if (!icon.isNull())
@@ -351,12 +334,6 @@ Editor MakeStatus(std::function<QString()> text, std::function<QString()> detail
     timer->callOnTimeout(note.show);
     timer->start(std::chrono::seconds(1));
     return note;
-}
-
-void IgnoreWheelWithoutFocus(QWidget& widget)
-{
-    widget.setFocusPolicy(Qt::StrongFocus);
-    widget.installEventFilter(new TWheelGuard(&widget));
 }
 
 QIcon ColorIcon(const QColor& color, const QSize& size)

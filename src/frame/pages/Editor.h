@@ -105,9 +105,6 @@ Editor MakeNote(std::function<QString()> text);
 // are parted by "; ".
 Editor MakeStatus(std::function<QString()> text, std::function<QString()> details = {});
 
-// The page behind it scrolls, and nobody wants to change a value by that.
-void IgnoreWheelWithoutFocus(QWidget& widget);
-
 // A swatch of the colour.
 QIcon ColorIcon(const QColor& color, const QSize& size);
 // Nothing when the user chose none.

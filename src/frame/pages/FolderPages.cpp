@@ -147,7 +147,6 @@ void AddArchiveHint(TConfigPage& page, TOnlineArchiveConfig&)
 void AddActiveArchive(TConfigPage& page, TOnlineArchiveConfig& config)
 {
     auto* box = new QComboBox;
-    IgnoreWheelWithoutFocus(*box);
     QObject::connect(
         box, &QComboBox::textActivated, box, [&config](const QString& name) { config.ActiveArchive = name; });
     page.AddField(text::ArchiveHeading, {box, [box, &config] {

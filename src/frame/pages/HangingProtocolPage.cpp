@@ -146,7 +146,6 @@ Editor EnabledWithProtocol(const Shown& shown, const Editor& editor)
 Editor MakeModalityBox(const Shown& shown)
 {
     auto* box = new QComboBox;
-    IgnoreWheelWithoutFocus(*box);
     QObject::connect(
         box, &QComboBox::textActivated, box, [shown](const QString& name) { shown->Choose(name); });
     return {box, [box, shown] {

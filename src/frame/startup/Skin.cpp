@@ -4,7 +4,9 @@
 #include "frame/config/viewer/GUIGeneralConfig.h"
 #include "platform/DataFolder.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
+#include <QComboBox>
 #include <QDialog>
 #include <QDir>
 #include <QIcon>
@@ -93,6 +95,21 @@ QPixmap LoadBarPicture(const QColor& barColour)
     return picture;
 }
 
+// The wheel scrolls. A list that it passes on its way would choose another patient, station or printer, and a
+// number change, unless the user has clicked it.
+class TWheelGuard : public QObject
+{
+public:
+    bool eventFilter(QObject* object, QEvent* event) override
+    {
+        const bool isMeant = qobject_cast<QAbstractSpinBox*>(object) && static_cast<QWidget*>(object)->hasFocus();
+        if (event->type() != QEvent::Wheel || isMeant)
+            return false;
+        event->ignore();
+        return true;
+    }
+};
+
 // Icons of commands that can't be given now are faint on dark bars too.
 class TSkinStyle : public QProxyStyle
 {
@@ -118,6 +135,10 @@ public:
         QProxyStyle::polish(widget);
         if (auto* dialog = qobject_cast<QDialog*>(widget))
             WidenToTitle(*dialog);
+        if (!qobject_cast<QComboBox*>(widget) && !qobject_cast<QAbstractSpinBox*>(widget))
+            return;
+        widget->setFocusPolicy(static_cast<Qt::FocusPolicy>(widget->focusPolicy() & Qt::StrongFocus));
+        widget->installEventFilter(&m_wheelGuard);
     }
 
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
@@ -175,6 +196,7 @@ public:
 
 private:
     const QPixmap m_barPicture;
+    TWheelGuard m_wheelGuard;
 };
 
 }

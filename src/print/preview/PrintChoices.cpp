@@ -1,7 +1,6 @@
 #include "print/preview/PrintChoices.h"
 
 #include "foundation/texts/Texts.h"
-#include "frame/pages/Editor.h"
 #include "print/PrintTexts.h"
 
 #include <QComboBox>
@@ -29,7 +28,6 @@ void AddRow(QWidget* parent, QLabel* label, QWidget* field)
     auto* grid = static_cast<QGridLayout*>(parent->layout());
     const int row = grid->rowCount();
     label->setBuddy(field);
-    IgnoreWheelWithoutFocus(*field);
     grid->addWidget(label, row, 0);
     grid->addWidget(field, row, 1);
 }
