@@ -252,6 +252,8 @@ void TPicIndexForm::UpdateButtons()
 void TPicIndexForm::ChoosePatient(int row)
 {
     const int key = m_patients->itemData(row).toInt();
+    if (key == m_index->GetPatientKey())
+        FillEmptyWindow();
     if (row >= 0 && key != m_index->GetPatientKey() && MayGo(AcquiredImagesOfOthers(key), this)) {
         m_index->SetPatient(key);
         TurnToPatient(GetDataContainer2(), key);
