@@ -6,6 +6,8 @@
 #include "frame/services/ServiceAccessors.h"
 #include "support/TestImageItem.h"
 #include "support/WaitFor.h"
+#include "viewer/index/PicIndex.h"
+#include "viewer/index/PicIndexForm.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
@@ -255,4 +257,24 @@ TEST_F(Drag, GoesOnWhileImagesAreRendered)
         const auto view = Area(0).GetViewPort(0)->GetViewItem();
         return view && view->IsUpToDate();
     }));
+}
+
+TEST_F(Drag, OfAHandThatSlipsOnTheNumberOfAnAreaIsAClick)
+{
+    TPicIndex& index = *FindPicIndex(*GetViewerWindows()->GetWindow(0));
+    QWidget* const page = index.viewport();
+    std::vector<int> clicked;
+    QObject::connect(
+        &index, &TPicIndex::PlaceClicked, [&](const auto&, int area) { clicked.push_back(area); });
+    const auto drag = [&](QPoint from, QPoint to) {
+        QTest::mousePress(page, Qt::LeftButton, {}, from);
+        QTest::mouseMove(page, to);
+        QTest::mouseRelease(page, Qt::LeftButton, {}, to);
+    };
+    QPoint number(12, 0); // the first one stands at the left, below the thumbnail
+    for (; clicked.empty() && number.y() < page->height(); number.ry() += 4)
+        drag(number, number);
+    drag(number, number + QPoint(6, 2));
+    drag(number, number + QPoint(22, 0)); // on the next number
+    EXPECT_EQ(clicked, std::vector({0, 0}));
 }

@@ -17,6 +17,7 @@
 #include "viewer/index/InfoLine.h"
 #include "viewer/index/WindowOf.h"
 
+#include <QApplication>
 #include <QDrag>
 #include <QHelpEvent>
 #include <QMimeData>
@@ -27,8 +28,7 @@
 
 namespace {
 
-constexpr int kInterval = 100;   // milliseconds between arrangements
-constexpr int kDragDistance = 3; // pixels
+constexpr int kInterval = 100; // milliseconds between arrangements
 
 constexpr QColor kGround(22, 24, 28); // dark in any palette, since the texts have a light colour
 
@@ -246,7 +246,8 @@ void TPicIndex::mousePressEvent(QMouseEvent* event)
 void TPicIndex::mouseMoveEvent(QMouseEvent* event)
 {
     const QPoint point = event->position().toPoint();
-    if (m_pressed && (point - *m_pressed).manhattanLength() > kDragDistance) {
+    if (m_pressed && (point - *m_pressed).manhattanLength() > QApplication::startDragDistance()
+        && SpotAt(*m_pressed).Place() < 0) {
         if (const auto image = ImageAt(*std::exchange(m_pressed, {})))
             Guarded([&] { StartDrag(*image); });
         return;
@@ -269,10 +270,14 @@ void TPicIndex::StartDrag(const TInstance& image)
 
 void TPicIndex::mouseReleaseEvent(QMouseEvent* event)
 {
-    if (event->button() != Qt::LeftButton || !std::exchange(m_pressed, {}))
+    if (event->button() != Qt::LeftButton || !m_pressed)
         return;
     const QPoint point = event->position().toPoint();
-    if (const int place = SpotAt(point).Place(); place >= 0)
+    const Spot pressed = SpotAt(*std::exchange(m_pressed, {}));
+    const Spot released = SpotAt(point);
+    if (released.panel != pressed.panel || released.Place() != pressed.Place())
+        return;
+    if (const int place = released.Place(); place >= 0)
         Q_EMIT PlaceClicked(SeriesAt(point), place);
     else if (const auto image = ImageAt(point))
         Q_EMIT ImageClicked(image);
