@@ -26,10 +26,11 @@ bool TRightButton::TakesPress(const MouseInput& input)
 
 void TRightButton::Move(const MouseInput& input)
 {
+    constexpr int kSlip = 10; // pixels: a quick hand doesn't stop for a click
     if (!m_waiting)
         return;
     const QPoint moved = input.position - m_waiting->position;
-    if (std::hypot(moved.x(), moved.y()) > kClickDistance)
+    if (std::hypot(moved.x(), moved.y()) > kSlip)
         HandOn();
 }
 

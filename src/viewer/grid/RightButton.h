@@ -8,8 +8,8 @@
 #include <functional>
 #include <optional>
 
-// A click opens the menu. A press that is held, or moved further than a click, is handed on as it was; with
-// Shift or Ctrl at once.
+// A click opens the menu. A press that is held, or moved further than a hand slips, is handed on as it was;
+// with Shift or Ctrl at once.
 class TRightButton
 {
 public:

@@ -687,13 +687,13 @@ TEST(RightButton, IsAMenuAndATool)
     MouseInput input{{10, 10}, Qt::RightButton, Qt::RightButton, {}};
 
     EXPECT_TRUE(button.TakesPress(input));
-    input.position = {12, 12};
+    input.position = {16, 14};
     button.Move(input);
     EXPECT_TRUE(button.TakesRelease(input));
-    EXPECT_EQ(std::pair(presses, clicks), std::pair(0, 1));
+    EXPECT_EQ(std::pair(presses, clicks), std::pair(0, 1)) << "a click of a quick hand";
 
     EXPECT_TRUE(button.TakesPress(input));
-    input.position = {16, 12};
+    input.position = {28, 14};
     button.Move(input);
     EXPECT_FALSE(button.TakesRelease(input));
     EXPECT_EQ(std::pair(presses, clicks), std::pair(1, 1)) << "a drag";
