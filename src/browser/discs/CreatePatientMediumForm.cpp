@@ -328,8 +328,10 @@ void TCreatePatientMediumForm::Create()
 
 void TCreatePatientMediumForm::dragEnterEvent(QDragEnterEvent* event)
 {
-    if (event->mimeData()->hasUrls())
-        event->acceptProposedAction();
+    if (!event->mimeData()->hasUrls())
+        return;
+    event->setDropAction(Qt::CopyAction); // a program that is told of a move may delete the files
+    event->accept();
 }
 
 void TCreatePatientMediumForm::dropEvent(QDropEvent* event)
@@ -337,7 +339,8 @@ void TCreatePatientMediumForm::dropEvent(QDropEvent* event)
     QStringList files;
     for (const QUrl& url : event->mimeData()->urls())
         files << url.toLocalFile();
-    event->acceptProposedAction();
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
     // The program from which files are dropped waits for the end of this event, so they are added later.
     QMetaObject::invokeMethod(
         this, [this, files] { Guarded([&] { AddFiles(files); }); }, Qt::QueuedConnection);

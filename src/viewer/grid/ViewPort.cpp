@@ -262,13 +262,16 @@ void TViewPort::keyReleaseEvent(QKeyEvent* event)
 
 void TViewPort::dragEnterEvent(QDragEnterEvent* event)
 {
-    if (IsSeriesAreaConnected() && CanBeDropped(*event->mimeData()))
-        event->acceptProposedAction();
+    if (!IsSeriesAreaConnected() || !CanBeDropped(*event->mimeData()))
+        return;
+    event->setDropAction(Qt::CopyAction); // a program that is told of a move may delete the files
+    event->accept();
 }
 
 void TViewPort::dropEvent(QDropEvent* event)
 {
-    event->acceptProposedAction();
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
     Guarded([&] {
         if (m_area)
             DropOn(*m_area, *event->mimeData());
