@@ -2,6 +2,7 @@
 #include "filters/measurements/MeasurementsFilter.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
+#include "frame/actions/PluginManager.h"
 #include "frame/config/viewer/MouseConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "support/TestImageItem.h"
@@ -11,6 +12,7 @@
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
 
+#include <QAction>
 #include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
@@ -211,6 +213,16 @@ TEST_F(Drag, TheWheelScrollsNothingWhileALabelIsTyped)
     QTest::keyClick(editor, Qt::Key_Return);
     TurnWheel(*Area(0).GetViewPort(0)->GetWidget());
     EXPECT_NE(tile.GetViewItem(), shown);
+
+    const auto command = [](const char* name) {
+        return GetViewerWindows()->GetWindow(0)->FindAction(GetPluginManager()->FindCommand(name)->guid);
+    };
+    command("actTextLabel")->trigger();
+    Press(Qt::LeftButton, At(0));
+    Release(Qt::LeftButton, At(0));
+    ASSERT_TRUE(qobject_cast<QLineEdit*>(QApplication::focusWidget()));
+    command("actRotRight")->trigger();
+    EXPECT_EQ(QApplication::focusWidget(), tile.GetWidget()) << "which gets the next keys";
 }
 
 // Who scrolls past them would have another patient, study, station or number, and not notice.

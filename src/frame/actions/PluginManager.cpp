@@ -137,7 +137,7 @@ private:
             // too.
             QWidget* const focus = QApplication::focusWidget();
             if (focus && dynamic_cast<IViewPort*>(focus->parentWidget()))
-                focus->clearFocus();
+                focus->parentWidget()->setFocus(); // the next keys are meant for the image
             const CommandContext context = ContextIn(m_window);
             if (context.area)
                 Activate(*context.area);
