@@ -317,6 +317,11 @@ TEST_F(Measurements, TheFirstTwoPointsCanBeDragged)
     ASSERT_EQ(Graphics().size(), 2);
     EXPECT_EQ(Graphics()[1].text, "45\u00B0");
 
+    m_filter->Take(FindGraphicKind("TKVUNorbergAngle"));
+    Drag({100, 100}, {130, 100}); // looks for the place with the button down
+    Click({200, 100});
+    EXPECT_EQ(m_setting->GetValues().draft->points.size(), 3) << "two, and the one that follows the pointer";
+
     m_filter->Take(FindGraphicKind("TKVUAngle4"));
     Drag({100, 100}, {200, 100});
     m_filter->MouseDown(m_viewPort, Input({100, 200}, Qt::LeftButton, Qt::LeftButton));

@@ -121,6 +121,8 @@ struct GraphicKind
     bool isOpenEnded = false;
     // A click on its first point ends it, too.
     bool isClosed = false;
+    // Its first point stands alone; from those of other kinds the second can be dragged.
+    bool beginsWithPoint = false;
     // Its last two points are a line of their own, which can be dragged.
     bool endsWithLine = false;
     // The first point is its middle, by which all of it is dragged.

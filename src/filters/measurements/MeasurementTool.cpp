@@ -317,7 +317,7 @@ void TMeasurementTool::MouseDown(IViewPort& viewPort, const MouseInput& input)
         area->Stop();
     if (m_draft && !m_draft->IsShownIn(viewPort))
         ForgetDraft();
-    if (m_kind && m_kind->points > 0 && !m_draft) {
+    if (m_kind && m_kind->points > 0 && !m_kind->beginsWithPoint && !m_draft) {
         m_pressed = input.position;
         return PlacePoint(viewPort, input.position);
     }
