@@ -771,6 +771,33 @@ TEST_F(Studies, ThePatientListClosesAfterOpeningUnlessTheUserIsSearching)
     }
 }
 
+TEST_F(Studies, ASearchThatFindsNobodyLeavesTheUserInHisField)
+{
+    RequireService<IPatientLists>("IPatientLists")->ShowAndSearch(*GetViewerWindows()->GetWindow(0));
+    const auto windows = QApplication::topLevelWidgets();
+    const auto form = std::ranges::find_if(
+        windows, [](const QWidget* window) { return qobject_cast<const TQueryDlgForm*>(window); });
+    ASSERT_NE(form, windows.end());
+    const auto fields = (*form)->findChildren<QLineEdit*>();
+    const auto id = std::ranges::find_if(fields, [](const QLineEdit* field) {
+        return field->isVisible() && field->toolTip() == Text(text::WithoutIDHint);
+    });
+    ASSERT_NE(id, fields.end());
+    ASSERT_TRUE(WaitFor([&] { return (*form)->isActiveWindow(); }));
+    auto* const lastName = qobject_cast<QLineEdit*>((*form)->focusWidget());
+    ASSERT_TRUE(lastName);
+    for (const char* name : {"", "Nobody"}) {
+        lastName->setText(name);
+        (*id)->setFocus();
+        (*id)->setText("nobody");
+        QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+        QApplication::sendEvent(*id, &enter);
+        EXPECT_FALSE((*id)->hasFocus());
+        const QLineEdit* const next = *name ? lastName : *id; // who began with a name types the next one
+        EXPECT_TRUE(WaitFor([&] { return next->hasFocus(); })) << name;
+    }
+}
+
 TEST_F(Studies, AfterMidnightTheFieldsShowTheDayThatIsListed)
 {
     const auto lists = RequireService<IPatientLists>("IPatientLists");

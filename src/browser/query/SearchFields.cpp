@@ -380,6 +380,16 @@ void TSearchFields::FocusFirst()
     field->selectAll();
 }
 
+void TSearchFields::FocusLast()
+{
+    const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
+    auto* field = qobject_cast<QLineEdit*>(focusWidget());
+    if (!field || !field->isVisible() || !texts.lastName->text().isEmpty())
+        return FocusFirst();
+    field->setFocus();
+    field->selectAll();
+}
+
 bool TSearchFields::eventFilter(QObject* watched, QEvent* event)
 {
     if (event->type() == QEvent::KeyPress) {

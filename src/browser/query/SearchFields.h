@@ -39,6 +39,7 @@ public:
     // is replaced.
     void FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID);
     void FocusFirst();
+    void FocusLast(); // the one in which the user has typed last, or the first if he has begun there
     void EnableStudyState(bool isEnabled); // only the image database knows it
     // Both read the choices of the configuration anew. What the user has chosen stays if it is still among
     // them.

@@ -15,9 +15,9 @@ TSearchPage::TSearchPage(IViewerWindow& window, const Kind& kind, TSearchFields&
         PatientListConfig().SaveToDefaultFile();
     });
     connect(&GetList().GetRows(), &TStudyRows::QueryEnded, this, [this] {
-        // Nothing to choose from: the user goes on typing.
+        // Nothing to choose from: the user goes on typing where he was.
         if (GetList().GetRows().GetTopRowCount() == 0 && GetList().isAncestorOf(QApplication::focusWidget()))
-            m_fields.FocusFirst();
+            m_fields.FocusLast();
     });
 }
 
