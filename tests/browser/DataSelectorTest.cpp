@@ -409,14 +409,19 @@ TEST_F(DataSelector, StripRetrievesSingleSeries)
     }));
 
     strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
+    auto pictures = std::make_shared<TJPEGList>(*top->thumbnails);
+    pictures->insert(pictures->begin(), {"1.0", "", "Arrives now", nullptr});
+    top->thumbnails = pictures;
+    Q_EMIT m_browser->FocusChanged();
+    ASSERT_EQ(strip.model()->rowCount(), 4);
     Press(strip, Qt::Key_Return);
     ASSERT_TRUE(WaitFor([&] { return !m_browser->GetRows().IsRetrieving(); }));
     EXPECT_EQ(top->moveState, msFinished);
     EXPECT_EQ(m_source->moved, QStringList("P0011.2"));
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted, QStringList("P0011.2"));
-    ASSERT_EQ(strip.model()->rowCount(), 2);
-    strip.selectionModel()->select(strip.model()->index(1, 0), QItemSelectionModel::Select);
+    ASSERT_EQ(strip.model()->rowCount(), 3);
+    strip.selectionModel()->select(strip.model()->index(2, 0), QItemSelectionModel::Select);
     Press(strip, Qt::Key_Delete);
     EXPECT_EQ(m_source->deleted.size(), 1) << "what has no name must not stand for its study";
 

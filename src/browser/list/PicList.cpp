@@ -83,10 +83,15 @@ void TPicList::ShowSeries()
     if (pictures == m_pictures)
         return;
     const bool isSame = pictures && m_pictures && std::ranges::equal(*pictures, *m_pictures, IsSameSeries);
-    m_pictures = pictures;
+    const auto before = std::exchange(m_pictures, pictures);
+    const bool isSameRow = std::exchange(m_top, top) == top;
     m_loading.request_stop();
     if (isSame)
         return LoadPictures(); // the series are the same, but more thumbnails may have been drawn since
+    std::vector<const SeriesPicture*> selected; // they stay so when another series of the study arrives
+    if (isSameRow)
+        for (const QModelIndex& index : selectionModel()->selectedIndexes())
+            selected.push_back(&(*before)[index.row()]);
     m_items.clear();
     if (!pictures)
         return;
@@ -98,6 +103,8 @@ void TPicList::ShowSeries()
         item->setSelectable(!series.seriesUID.isEmpty() || !series.record.isEmpty());
         item->setToolTip(ToolTipText(series.seriesDescription));
         m_items.appendRow(item);
+        if (std::ranges::any_of(selected, [&](const auto* other) { return IsSameSeries(*other, series); }))
+            selectionModel()->select(item->index(), QItemSelectionModel::Select);
     }
     LoadPictures();
 }

@@ -31,6 +31,7 @@ private:
 
     TDataSelector& m_browser;
     std::shared_ptr<const TJPEGList> m_pictures;
+    const TQuerySet* m_top = nullptr; // the row of the pictures, which may have gone
     QStandardItemModel m_items;
     std::stop_source m_loading = std::stop_source(std::nostopstate);
     TSourceThreads m_threads;
