@@ -114,6 +114,12 @@ TEST(Search, ChosenDatesAreThoseOfTheMomentOfTheSearch)
     const auto choice = std::ranges::find(choices, "recent", &QComboBox::currentText);
     ASSERT_NE(choice, choices.end());
     EXPECT_EQ(fields.Read()->studyDateFrom, QDate::currentDate().addDays(-6));
+    for (TDateField* date : fields.findChildren<TDateField*>())
+        if (!date->text().isEmpty()) {
+            date->selectAll();
+            fields.UpdateChosenDates(); // the list is refreshed while images arrive
+            EXPECT_TRUE(date->hasSelectedText()) << "what is typed next would stand behind the date";
+        }
     TFindSearchOptions searched = *fields.Read();
     searched.studyDateFrom = searched.studyDateTo = QDate(2024, 1, 31); // the list has been open since then
     searched.WorkOutDates();

@@ -125,7 +125,9 @@ QDate TDateField::GetDate() const
 
 void TDateField::SetDate(const QDate& date)
 {
-    setText(date.isValid() ? DateToDisplayText(date) : QString());
+    const QString shown = date.isValid() ? DateToDisplayText(date) : QString();
+    if (shown != text()) // else what the user has selected there to type over it stays so
+        setText(shown);
     ShowFault();
 }
 
