@@ -6,15 +6,18 @@
 #include "print/dialogs/PrintAddNewDialog.h"
 #include "print/dialogs/PrintConfigDialog.h"
 #include "print/film/DicomPrinters.h"
+#include "print/preview/PresetList.h"
 #include "support/ScopedService.h"
 #include "support/TestLog.h"
 #include "support/WaitFor.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMouseEvent>
 #include <QPushButton>
 #include <QSpinBox>
 
@@ -171,5 +174,25 @@ TEST_F(PrinterDialogs, PresetNamesAreNewOnes)
     for (const auto& [name, isNew] : names) {
         dialog.findChild<QLineEdit*>()->setText(name);
         EXPECT_EQ(ok->isEnabled(), isNew) << name;
+    }
+}
+
+TEST_F(PrinterDialogs, PresetsAreMovedWithinTheirListOnly)
+{
+    TPresetList list;
+    list.resize(300, 200);
+    list.Show({{.name = "Lung"}, {.name = "Bone"}});
+    int moves = 0;
+    QObject::connect(&list, &TPresetList::Moved, &list, [&] { ++moves; });
+    const QPoint first = list.visualItemRect(list.item(0)).center();
+    const QPoint second = list.visualItemRect(list.item(1)).center();
+    for (const QPoint& end : {QPoint(900, 20), second}) {
+        for (const auto& [type, place] :
+            {std::pair(QEvent::MouseButtonPress, first), std::pair(QEvent::MouseButtonRelease, end)}) {
+            QMouseEvent event(type, place, list.viewport()->mapToGlobal(place), Qt::LeftButton,
+                Qt::LeftButton, Qt::NoModifier);
+            QApplication::sendEvent(list.viewport(), &event);
+        }
+        EXPECT_EQ(moves, end == second);
     }
 }

@@ -60,7 +60,7 @@ void TPresetList::mouseReleaseEvent(QMouseEvent* event)
     viewport()->unsetCursor();
     const int from = std::exchange(m_dragged, -1);
     const int to = indexAt(event->pos()).row();
-    if (from < 0 || to == from)
+    if (from < 0 || to == from || !viewport()->rect().contains(event->pos()))
         return QListWidget::mouseReleaseEvent(event);
     Q_EMIT Moved(from, to < 0 ? count() : to);
 }
