@@ -4,6 +4,7 @@
 #include "acquisition/panel/StudyCloser.h"
 #include "acquisition/run/ScanBackup.h"
 #include "acquisition/run/Scanner.h"
+#include "acquisition/video/VideoCapture.h"
 #include "browser/correct/PatientCommands.h"
 #include "browser/list/DataSelector.h"
 #include "browser/query/QueryDlgForm.h"
@@ -20,9 +21,11 @@
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
+#include "frame/config/exchange/WorklistSCPConfig.h"
 #include "frame/services/ServiceAccessors.h"
 #include "interfaces/PatientLists.h"
 #include "interfaces/ViewItem.h"
+#include "support/ConfigFiles.h"
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/studies/CloseStudies.h"
@@ -592,6 +595,25 @@ TEST_F(WhoseImage, MayStillComeUntilTheStudyIsClosed)
     Clear();
 }
 
+TEST_F(WhoseImage, IsToldToThePracticeOnceAfterADoubleClick)
+{
+    WorklistSCPConfig().WriteResponseActive = true;
+    WorklistSCPConfig().WriteMultipleResponseFiles = true;
+    WorklistSCPConfig().ExportPath = m_folder.filePath("answers");
+    QDir().mkpath(WorklistSCPConfig().ExportPath);
+    for (const char* step : {"new Jane", "press Scan", "image 1"})
+        Do(step);
+    for (QPushButton* const button : m_panel->findChildren<QPushButton*>())
+        if (button->text() == Text(text::CloseStudy)) {
+            ASSERT_TRUE(WaitFor([&] { return button->isEnabled(); }));
+            button->click();
+            button->click();
+        }
+    ASSERT_TRUE(WaitFor([] { return !FindService<TStudyCloser>()->IsBusy(); }));
+    EXPECT_EQ(QDir(WorklistSCPConfig().ExportPath).entryList(QDir::Files).size(), 1);
+    Clear();
+}
+
 // The panel looks for the studies of a patient in the background.
 TEST_F(WhoseImage, NothingIsScannedForTheFormerStudyAfterANewOne)
 {
@@ -618,6 +640,32 @@ TEST_F(WhoseImage, IsNobodysOnceThePickedPatientIsDeleted)
     Q_EMIT m_list->GetRows().Deleted();
     EXPECT_EQ(GetDataContainer2().GetPatientsList().GetCount(), 0);
     EXPECT_EQ(GetDataContainer2().GetCurrentPatientKey(), -1);
+    Clear();
+}
+
+TEST_F(WhoseImage, IsFilmedOnAfterADoubleClick)
+{
+    const ConfigFiles files(GetExeDir());
+    files.Write("Video/KorvuVideoModule.exe", "exec head -c 3188 >log"); // until "CLOSE"
+    files.Write("Video/Korvuvideomodule.zvm", "[Microscope]\nDevice Found=1\n");
+    Do("new Jane");
+    Window().FindAction("{000DD02C-01F6-4B4A-84A8-4E077D4268FA}")->trigger();
+    const QWidget* const panel = Window().FindPanel("{B6283CE6-611A-4363-B7D2-69875BAFE81D}");
+    const auto click = [&](text::Number text) {
+        const auto buttons = panel->findChildren<QAbstractButton*>();
+        const auto button = std::ranges::find(buttons, Text(text), &QAbstractButton::text);
+        ASSERT_TRUE(button != buttons.end() && WaitFor([&] { return (*button)->isEnabled(); }));
+        (*button)->click();
+        (*button)->click();
+    };
+    click(text::StartCamera);
+    EXPECT_EQ(FindService<TVideoCapture>()->GetState(), VideoState::Preview);
+    click(text::TakeImage);
+    click(text::VideoFilm);
+    click(text::StartRecording);
+    EXPECT_EQ(FindService<TVideoCapture>()->GetState(), VideoState::Recording);
+    FindService<TVideoCapture>()->Close();
+    EXPECT_TRUE(WaitFor([&] { return files.Read("Video/log").count("GET") == 2; })) << "one for each click";
     Clear();
 }
 

@@ -20,6 +20,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
+#include "frame/gui/PushButton.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/AskedValues.h"
 #include "import/HeaderEditor.h"
@@ -98,9 +99,8 @@ TScanForm::TScanForm(QWidget* parent)
     m_tools->setColumnStretch(5, 1);
 
     m_send = new QPushButton(Text(text::SendAndStore), this);
-    m_close = new QPushButton(Text(text::CloseStudy), this);
+    m_close = MakeStartButton(text::CloseStudy, [this] { CloseStudy(); });
     connect(m_send, &QPushButton::clicked, this, [this] { Guarded([this] { SendAndStore(); }); });
-    connect(m_close, &QPushButton::clicked, this, [this] { Guarded([this] { CloseStudy(); }); });
 
     auto* scan = new QHBoxLayout;
     scan->addWidget(m_scan, 1);

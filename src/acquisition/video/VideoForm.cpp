@@ -8,6 +8,7 @@
 #include "foundation/services/PluginServices.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/VideoWindowSettings.h"
+#include "frame/gui/PushButton.h"
 
 #include <QButtonGroup>
 #include <QComboBox>
@@ -47,8 +48,10 @@ TVideoForm::TVideoForm(QWidget* parent)
     : TExtForm(parent)
     , m_studies(new TStudyChooser(this))
     , m_cameras(new CameraList(this, [this] { FillCameras(); }))
-    , m_start(new QPushButton(this))
-    , m_capture(new QPushButton(this))
+    , m_start(MakeStartButton(text::StartCamera, [this] { StartOrClose(); }))
+    , m_capture(MakePushButton(text::TakeImage, [this, film = OncePerDoubleClick([this] { Capture(); })] {
+        m_isSingle->isChecked() ? Capture() : film(); // each click takes an image
+    }))
 {
     setObjectName(QStringLiteral("VideoModule"));
     const auto& settings = Config<TVideoWindowSettings>();
@@ -78,8 +81,6 @@ TVideoForm::TVideoForm(QWidget* parent)
 
     connect(m_studies, &TStudyChooser::Changed, this, &TVideoForm::UpdateButtons);
     connect(m_cameras, &QComboBox::activated, this, &TVideoForm::KeepChoices);
-    connect(m_start, &QPushButton::clicked, this, [this] { Guarded([this] { StartOrClose(); }); });
-    connect(m_capture, &QPushButton::clicked, this, [this] { Guarded([this] { Capture(); }); });
     if (const auto capture = FindService<TVideoCapture>())
         connect(capture.get(), &TVideoCapture::StateChanged, this, &TVideoForm::UpdateButtons);
     constexpr std::chrono::milliseconds kBlink(500);

@@ -13,6 +13,7 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/ArchiveConfig.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/link/MediaWriter.h"
 #include "frame/pages/PageRow.h"
@@ -25,7 +26,6 @@
 #include <QLabel>
 #include <QPointer>
 #include <QProgressBar>
-#include <QPushButton>
 #include <QRadioButton>
 #include <QTabWidget>
 
@@ -169,8 +169,7 @@ QWidget* TArchiveForm::MakeDiscPage()
     m_size = new QComboBox;
     m_discProgress = new QProgressBar;
     m_discProgress->setMaximum(1000);
-    m_discStart = new QPushButton;
-    connect(m_discStart, &QPushButton::clicked, this, [this] { Guarded([this] { StartDisc(); }); });
+    m_discStart = MakeStartButton(text::StartArchive, [this] { StartDisc(); });
 
     auto* form = new QFormLayout;
     form->addRow(Text(text::LabelOfTheDisc), m_label);
@@ -195,8 +194,7 @@ QWidget* TArchiveForm::MakeOnlinePage()
     m_study = MakeValue();
     m_free = MakeValue();
     m_onlineProgress = new QProgressBar;
-    m_onlineStart = new QPushButton;
-    connect(m_onlineStart, &QPushButton::clicked, this, [this] { Guarded([this] { StartOnline(); }); });
+    m_onlineStart = MakeStartButton(text::StartArchive, [this] { StartOnline(); });
 
     auto* form = new QFormLayout;
     form->addRow(Text(text::ArchiveHeading), m_archive);

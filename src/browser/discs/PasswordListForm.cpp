@@ -7,13 +7,13 @@
 #include "foundation/texts/DisplayText.h"
 #include "foundation/texts/Texts.h"
 #include "frame/config/folders/MultiDatabaseConfig.h"
+#include "frame/gui/PushButton.h"
 #include "frame/gui/SingleWindow.h"
 #include "frame/gui/WindowSize.h"
 
 #include <QHeaderView>
 #include <QMenu>
 #include <QPointer>
-#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace {
@@ -75,7 +75,7 @@ TPasswordListForm::TPasswordListForm(QWidget* parent)
     : QDialog(parent)
     , m_rows(new Rows(this))
     , m_table(new TSqlTableView(m_rows))
-    , m_print(new QPushButton(Text(text::PrintPasswordSheetCommand)))
+    , m_print(MakeStartButton(text::PrintPasswordSheetCommand, [this] { Print(); }))
     , m_printer(QStringLiteral("PasswordSheet"), [](const PasswordSheet& sheet, const std::stop_token& stop) {
         try {
             PrintPasswordSheet(sheet, stop);
@@ -101,10 +101,9 @@ TPasswordListForm::TPasswordListForm(QWidget* parent)
     buttons->addStretch();
     buttons->addWidget(m_print);
     buttons->addWidget(close);
-    for (QPushButton* button : {settings, m_print, close})
+    for (QPushButton* button : {settings, close})
         button->setAutoDefault(false);
     connect(settings, &QPushButton::clicked, this, [this] { Guarded([this] { SetUpSheetPrinter(this); }); });
-    connect(m_print, &QPushButton::clicked, this, [this] { Guarded([this] { Print(); }); });
     connect(close, &QPushButton::clicked, this, &QDialog::close);
 
     auto* layout = new QVBoxLayout(this);

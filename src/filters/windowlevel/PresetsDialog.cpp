@@ -52,7 +52,8 @@ TWLPresetsDlg::TWLPresetsDlg(QWidget* parent)
 
 QPushButton* TWLPresetsDlg::AddButton(QHBoxLayout& row, text::Number text, void (TWLPresetsDlg::*press)())
 {
-    QPushButton* const button = MakePushButton(text, [this, press] { (this->*press)(); });
+    // A double click deletes one entry.
+    QPushButton* const button = MakeStartButton(text, [this, press] { (this->*press)(); });
     row.addWidget(button);
     return button;
 }

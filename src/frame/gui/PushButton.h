@@ -21,13 +21,18 @@ inline QPushButton* MakePushButton(text::Number text, std::function<void()> pres
 
 // For work of which one result is wanted, such as a disc or a film. It may be done before the second click of
 // a double click comes: that doesn't begin it again.
-inline QPushButton* MakeStartButton(text::Number text, std::function<void()> start)
+inline std::function<void()> OncePerDoubleClick(std::function<void()> start)
 {
     const auto pause = std::make_shared<QDeadlineTimer>();
-    return MakePushButton(text, [pause, start = std::move(start)] {
+    return [pause, start = std::move(start)] {
         if (!pause->hasExpired())
             return;
         const auto done = qScopeGuard([&] { pause->setRemainingTime(QApplication::doubleClickInterval()); });
         start();
-    });
+    };
+}
+
+inline QPushButton* MakeStartButton(text::Number text, std::function<void()> start)
+{
+    return MakePushButton(text, OncePerDoubleClick(std::move(start)));
 }
