@@ -85,6 +85,19 @@ QStringList LoadList(const char* name)
     return DecodeText(file.readAll()).split(u'\n', Qt::SkipEmptyParts);
 }
 
+// Takes a comma as the point that it is in many languages: without one, 2,5 mAs would be 25.
+class NumberValidator : public QRegularExpressionValidator
+{
+public:
+    using QRegularExpressionValidator::QRegularExpressionValidator;
+
+    State validate(QString& text, int& cursor) const override
+    {
+        text.replace(u',', u'.');
+        return QRegularExpressionValidator::validate(text, cursor);
+    }
+};
+
 // Only what the element can hold
 void LimitInput(QLineEdit& edit, DicomTag tag)
 {
@@ -93,8 +106,8 @@ void LimitInput(QLineEdit& edit, DicomTag tag)
         edit.setValidator(
             new QRegularExpressionValidator(QRegularExpression(QStringLiteral("[+-]?\\d{0,9}")), &edit));
     else if (vr == VR::IS || vr == VR::DS)
-        edit.setValidator(new QRegularExpressionValidator(
-            QRegularExpression(QStringLiteral("[+-]?\\d{0,9}(\\.\\d{0,5})?")), &edit));
+        edit.setValidator(
+            new NumberValidator(QRegularExpression(QStringLiteral("[+-]?\\d{0,9}(\\.\\d{0,5})?")), &edit));
     else
         edit.setMaxLength(vr == VR::CS ? 16 : vr == VR::LT ? 10240 : 64);
 }

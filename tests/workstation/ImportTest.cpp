@@ -660,8 +660,10 @@ TEST_F(Import, AScannedImageAsksForItsHeader)
             watch.stop();
             const auto choices = editor->findChildren<QComboBox*>();
             choices.front()->setEditText("left knee");
-            for (QLineEdit* const edit : editor->findChildren<QLineEdit*>(Qt::FindDirectChildrenOnly))
-                edit->setText(edit->validator() ? "2.5" : QString());
+            for (QLineEdit* const edit : editor->findChildren<QLineEdit*>(Qt::FindDirectChildrenOnly)) {
+                edit->clear();
+                QTest::keyClicks(edit, edit->validator() ? "2,5" : "");
+            }
             auto* const date = editor->findChild<TDateField*>();
             date->clear();
             EXPECT_FALSE(editor->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->isEnabled());
