@@ -8,6 +8,7 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/MomentField.h"
+#include "frame/gui/Suggestions.h"
 #include "frame/services/ServiceAccessors.h"
 #include "import/AskedValues.h"
 #include "import/ImportTexts.h"
@@ -16,7 +17,6 @@
 
 #include <QApplication>
 #include <QComboBox>
-#include <QCompleter>
 #include <QDesktopServices>
 #include <QDialog>
 #include <QDialogButtonBox>
@@ -195,7 +195,7 @@ QWidget* HeaderEditor::MakeField(const AskedValue& row, const QString& value)
 
     auto* choice = new QComboBox(this);
     choice->setEditable(true);
-    choice->completer()->setCompletionMode(QCompleter::PopupCompletion); // the text stays as typed
+    SuggestEntries(*choice);
     choice->addItems(row.listFile ? LoadList(row.listFile) : LoadComments());
     choice->setEditText(value);
     LimitInput(*choice->lineEdit(), row.tag);

@@ -10,12 +10,12 @@
 #include "foundation/texts/Texts.h"
 #include "frame/config/exchange/ScanConfig.h"
 #include "frame/gui/DateField.h"
+#include "frame/gui/Suggestions.h"
 #include "frame/services/ServiceAccessors.h"
 #include "platform/AnsiText.h"
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QCompleter>
 #include <QFile>
 #include <QGridLayout>
 #include <QGroupBox>
@@ -198,7 +198,7 @@ QWidget* TNewPatientForm::MakePhysicians()
     layout->setContentsMargins({});
     m_physician = new QComboBox;
     m_physician->setEditable(true);
-    m_physician->completer()->setCompletionMode(QCompleter::PopupCompletion); // the name stays as typed
+    SuggestEntries(*m_physician);
     m_physician->setInsertPolicy(QComboBox::NoInsert);
     m_physician->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     Limit(m_physician->lineEdit(), kLongestName, "\\\\^=");
