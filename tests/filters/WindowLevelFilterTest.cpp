@@ -4,9 +4,11 @@
 #include "FakeView.h"
 #include "filters/framework/DualBuffer.h"
 #include "filters/windowlevel/ActiveWindow.h"
+#include "filters/windowlevel/WindowLevelModule.h"
 #include "foundation/frames/ItemOverrides.h"
 #include "foundation/ini/Serializer.h"
 #include "frame/config/viewer/ViewerInternalConfig.h"
+#include "frame/gui/GUIManager.h"
 #include "interfaces/MadePicture.h"
 #include "support/ScopedService.h"
 #include "support/TestFiles.h"
@@ -380,6 +382,23 @@ TEST_F(WindowLevel, TheLastPictureShowsTheLastChange)
     EXPECT_EQ(qRed(m_target.GetImage().pixel(1, 0)), 0); // 100 is below 200 to 400
     EditValues(*Setting(), nullptr, [&](WindowLevelValues& v) { v.level = 100; });
     EXPECT_EQ(Render()[1], 127);
+}
+
+TEST_F(WindowLevel, ThePanelLeavesTheNextImageItsWindow)
+{
+    const ScopedService<IFilter> filter(m_filter);
+    const auto gui = std::make_shared<TGUIManager>();
+    const ScopedService<IGUIManager> service(gui);
+    TWindowLevelModule panel(nullptr);
+    panel.show();
+    for (const auto& [slope, width] : {std::pair("0.001", "0.5"), {"1", "400"}}) {
+        gui->SetActiveViewPort(nullptr);
+        m_header.SetString(tag::RescaleSlope, slope);
+        SetHeaderWindow("0", width);
+        Open();
+        gui->SetActiveViewPort(&m_viewPort);
+        EXPECT_EQ(Setting()->GetValues().window, QString(width).toDouble());
+    }
 }
 
 TEST_F(WindowLevel, AnUnstoredImageIsStoredWithItsWindow)

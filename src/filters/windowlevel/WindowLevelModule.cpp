@@ -210,7 +210,10 @@ void TWindowLevelModule::ShowValues(const IViewItem& view, const WindowLevelValu
         image->GetPixelDescription().photometricInterpretation == QLatin1String("MONOCHROME1");
     m_bar->SetValues({low, high, m_shown, precision, isMonochrome1 != values.inverse});
     ShowRange();
-    m_window->setMinimum(precision);
+    {
+        const QSignalBlocker blocker(m_window); // that of the former image may be less
+        m_window->setMinimum(precision);
+    }
     ShowValue(*m_window, values.window, precision);
     ShowValue(*m_level, values.level, precision);
     ShowPresets();
