@@ -6,6 +6,7 @@
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
 #include "filters/framework/FilterList.h"
+#include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/ini/Serializer.h"
 #include "foundation/log/LogAdapter.h"
@@ -35,8 +36,10 @@
 #include <QAbstractSpinBox>
 #include <QAction>
 #include <QApplication>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDockWidget>
+#include <QDoubleSpinBox>
 #include <QMenuBar>
 #include <QRegularExpression>
 #include <QScreen>
@@ -502,6 +505,31 @@ TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
             }
             dock->setFloating(false);
         }
+    });
+}
+
+TEST_F(Registries, ANumberTypedInAPanelCountsWithoutEnter)
+{
+    ForEachImage([] {
+        const auto setting = [] { return FindWindowLevel(GetGUIManager()->GetActiveViewItem()); };
+        if (!setting())
+            return;
+        QDockWidget* const panel = Window().FindPanel("{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}");
+        panel->show();
+        panel->raise();
+        const auto type = [&](const char* number) {
+            auto* const field = panel->findChild<QDoubleSpinBox*>();
+            field->setFocus();
+            field->selectAll();
+            QTest::keyClicks(field, number);
+        };
+        type("123");
+        QTest::mouseClick(panel->findChild<QCheckBox*>(), Qt::LeftButton, {}, {8, 8});
+        EXPECT_EQ(setting()->GetValues().window, 123) << "a button of the panel was pressed";
+        type("124");
+        Window().FindAction("{86D6EFF8-B70F-4659-BC82-2FE6EB23006F}")->trigger();
+        EXPECT_EQ(setting()->GetValues().window, 124) << "a command was given";
+        EXPECT_EQ(QApplication::focusWidget(), GetGUIManager()->GetActiveViewPort()->GetWidget());
     });
 }
 

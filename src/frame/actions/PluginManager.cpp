@@ -9,6 +9,7 @@
 #include "interfaces/DataItem.h"
 #include "interfaces/ViewItem.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QShortcutEvent>
 
@@ -133,11 +134,16 @@ private:
     void Run()
     {
         Guarded([this] {
-            // A text that the user is still writing on an image ends here, so that the command works on it,
-            // too.
+            // A text that the user is still writing on an image ends here, and a number in a panel counts, so
+            // that the command works on it, too.
             QWidget* const focus = QApplication::focusWidget();
-            if (focus && dynamic_cast<IViewPort*>(focus->parentWidget()))
+            if (focus && dynamic_cast<IViewPort*>(focus->parentWidget())) {
                 focus->parentWidget()->setFocus(); // the next keys are meant for the image
+            } else if (auto* number = qobject_cast<QAbstractSpinBox*>(focus)) {
+                number->interpretText();
+                if (IViewPort* const image = GetGUIManager()->GetActiveViewPort())
+                    image->SetFocus();
+            }
             const CommandContext context = ContextIn(m_window);
             if (context.area)
                 Activate(*context.area);

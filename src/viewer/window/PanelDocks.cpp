@@ -125,6 +125,16 @@ void LeaveKeysToImages(const QWidget& panel)
     std::ranges::for_each(panel.findChildren<QAbstractSlider*>(), leave);
     std::ranges::for_each(panel.findChildren<QComboBox*>(), leave);
     std::ranges::for_each(panel.findChildren<QScrollArea*>(), leave); // gets clicks that its controls ignore
+    const auto endTyping = [] {
+        auto* const field = qobject_cast<QAbstractSpinBox*>(QApplication::focusWidget());
+        if (!field)
+            return;
+        field->interpretText();
+        if (!qobject_cast<QDockWidget*>(field->window())) // a floating panel does so after the click
+            GiveKeysToImages();
+    };
+    for (const QAbstractButton* button : panel.findChildren<QAbstractButton*>())
+        QObject::connect(button, &QAbstractButton::pressed, button, endTyping);
     for (QAbstractSpinBox* field : panel.findChildren<QAbstractSpinBox*>())
         QObject::connect(field, &QAbstractSpinBox::editingFinished, field, [field] {
             if (field->hasFocus())
