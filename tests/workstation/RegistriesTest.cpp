@@ -26,6 +26,7 @@
 #include "support/TestFiles.h"
 #include "support/WaitFor.h"
 #include "viewer/window/CommandPlaces.h"
+#include "viewer/window/LayoutDialog.h"
 #include "viewer/window/StatusText.h"
 #include "workstation/MainForm.h"
 #include "workstation/StartUp.h"
@@ -43,6 +44,7 @@
 #include <QMenuBar>
 #include <QRegularExpression>
 #include <QScreen>
+#include <QSpinBox>
 #include <QTest>
 #include <QTimer>
 #include <QTreeWidget>
@@ -531,6 +533,16 @@ TEST_F(Registries, ANumberTypedInAPanelCountsWithoutEnter)
         EXPECT_EQ(setting()->GetValues().window, 124) << "a command was given";
         EXPECT_EQ(QApplication::focusWidget(), GetGUIManager()->GetActiveViewPort()->GetWidget());
     });
+}
+
+TEST_F(Registries, EnterAppliesTheNumbersOfALayout)
+{
+    ASSERT_NO_FATAL_FAILURE(ShowImages());
+    TLayoutDialog dialog(Window());
+    const auto fields = dialog.findChildren<QSpinBox*>();
+    fields[0]->setValue(3);
+    QTest::keyClick(fields[1], Qt::Key_Return);
+    EXPECT_EQ(Window().GetSeriesGrid().GetSeriesAreaCount(), 3 * fields[1]->value());
 }
 
 TEST_F(Registries, EveryPage)

@@ -14,6 +14,7 @@
 #include <QGridLayout>
 #include <QGroupBox>
 #include <QLabel>
+#include <QLineEdit>
 #include <QSpinBox>
 #include <QToolButton>
 
@@ -88,6 +89,9 @@ TLayoutDialog::Grid TLayoutDialog::AddGroup(
         field->setRange(1, largest);
         free->addWidget(new QLabel(Text(label), group));
         free->addWidget(field);
+        // The key closes the dialog, too.
+        connect(field->findChild<QLineEdit*>(), &QLineEdit::returnPressed, this,
+            [this, apply] { Guarded([&] { (this->*apply)(); }); });
         return field;
     };
     const Grid grid{addField(text::LayoutColumns), addField(text::LayoutRows)};
