@@ -1,15 +1,18 @@
 #include "frame/gui/TypingGuard.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QWidget>
 
 namespace {
 
-bool IsInTextField()
+// Or in a list, where letters choose an entry. A blank opens that.
+bool IsInTextField(const QKeyEvent& key)
 {
     const QWidget* const widget = QApplication::focusWidget();
-    return widget && widget->inputMethodQuery(Qt::ImCursorPosition).isValid();
+    const bool isInList = qobject_cast<const QComboBox*>(widget) && key.key() != Qt::Key_Space;
+    return widget && (isInList || widget->inputMethodQuery(Qt::ImCursorPosition).isValid());
 }
 
 }
@@ -53,5 +56,6 @@ void TTypingGuard::NoteKey(const QKeyEvent& key)
     if (key.key() == Qt::Key_Shift || key.key() == Qt::Key_AltGr)
         return; // a letter follows
     m_isWriting = !key.text().isEmpty() && std::ranges::count(kLeaving, key.key()) == 0
-        && !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) && IsInTextField();
+        && !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))
+        && IsInTextField(key);
 }

@@ -2,6 +2,7 @@
 
 #include "support/WaitFor.h"
 
+#include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QShortcut>
@@ -19,6 +20,9 @@ TEST(TypingGuard, WhatWasMeantForAFieldRunsNoCommand)
     auto* const ok = new QPushButton;
     layout->addWidget(field);
     layout->addWidget(ok);
+    auto* const stations = new QComboBox;
+    stations->addItems({"Archive", "Main archive", "Main lab"});
+    layout->addWidget(stations);
     int heard = 0;
     QObject::connect(ok, &QPushButton::clicked, [&] { ++heard; });
     QObject::connect(
@@ -55,4 +59,12 @@ TEST(TypingGuard, WhatWasMeantForAFieldRunsNoCommand)
         EXPECT_TRUE(WaitFor([&] { return !guard.IsWaitingForPause(); }));
         EXPECT_EQ(goOn(), 2) << "after a pause";
     }
+    QObject::connect(stations, &QComboBox::activated, ok, [&] { ok->setFocus(); });
+    stations->setFocus();
+    QTest::keyClick(keyboard, Qt::Key_Space);
+    EXPECT_FALSE(guard.IsWaitingForPause()) << "the next keys go through the open list";
+    stations->hidePopup();
+    QTest::keyClick(keyboard, Qt::Key_M);
+    EXPECT_TRUE(ok->hasFocus());
+    EXPECT_EQ(goOn(), 0) << "the name of an entry";
 }
