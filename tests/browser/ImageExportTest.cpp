@@ -4,6 +4,7 @@
 #include "data/container/DataContainer.h"
 #include "database/StoreFixture.h"
 #include "database/correct/Corrections.h"
+#include "export/pictures/ExportTarget.h"
 #include "foundation/services/Messages.h"
 #include "support/WaitFor.h"
 
@@ -17,6 +18,11 @@ namespace {
 class ImageExport : public StoreFixture
 {
 protected:
+    ImageExport()
+    {
+        UseExportFolder(m_folder.path());
+        dialog.findChild<QLineEdit*>()->setText("out");
+    }
     // As the patient list does for a selected study.
     void Collect(const QString& study)
     {
@@ -30,7 +36,6 @@ protected:
     void Export()
     {
         QApplication::setDoubleClickInterval(0); // else a second export would have to wait
-        dialog.findChild<QLineEdit*>()->setText(m_folder.filePath("out"));
         for (auto* button : dialog.findChildren<QPushButton*>())
             if (button->isDefault())
                 button->click();

@@ -138,6 +138,7 @@ void TImageExportDialog::Export()
     LogInformation(
         QStringLiteral("Image Export Dialog"), QStringLiteral("Exporting %1 images.").arg(images.size()));
     UseExportFolder(folder);
+    m_folder->setText(folder); // the next images go there, too
     const DicomExportProfile profile = m_files->GetProfile();
     ExportedImages exported;
     TExportRun run;
