@@ -193,7 +193,7 @@ bool TRuleValueDialog::EditText(QString& text, text::Number title, QWidget* pare
     dialog.SetContent(content);
     if (!dialog.Execute())
         return false;
-    text = line->text();
+    text = line->text().trimmed(); // values of images have no blanks around them
     return true;
 }
 
