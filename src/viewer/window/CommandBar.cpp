@@ -6,6 +6,7 @@
 
 #include <QDropEvent>
 #include <QMimeData>
+#include <QToolButton>
 
 TCommandBar::TCommandBar(
     const IViewerWindow& window, const QString& name, const QString& title, QWidget* parent)
@@ -29,6 +30,8 @@ void TCommandBar::SetCommands(const QStringList& commands)
             action->deleteLater();
     }
     AddActions(*this, m_window, m_commands);
+    for (QToolButton* button : findChildren<QToolButton*>())
+        button->installEventFilter(this);
     Q_EMIT CommandsChanged();
 }
 
@@ -44,6 +47,17 @@ qsizetype TCommandBar::PlaceAt(QPoint position) const
     const Command* command = next ? GetPluginManager()->FindCommand(next->objectName()) : nullptr;
     const qsizetype place = command ? m_commands.indexOf(QLatin1String(command->guid)) : -1;
     return place < 0 ? m_commands.size() : place;
+}
+
+// The second click of a double click would close the window or panel that the first one has opened.
+bool TCommandBar::eventFilter(QObject* button, QEvent* event)
+{
+    if (event->type() != QEvent::MouseButtonDblClick)
+        return false;
+    const QAction* const action = static_cast<QToolButton*>(button)->defaultAction();
+    const Command* const command = action ? GetPluginManager()->FindCommand(action->objectName()) : nullptr;
+    const std::string_view category = command ? command->category : "";
+    return category == "Windows" || category == "Panels";
 }
 
 void TCommandBar::dragEnterEvent(QDragEnterEvent* event)

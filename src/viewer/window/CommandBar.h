@@ -29,6 +29,7 @@ Q_SIGNALS:
     void CommandsChanged();
 
 protected:
+    bool eventFilter(QObject* button, QEvent* event) override;
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dropEvent(QDropEvent* event) override;
 

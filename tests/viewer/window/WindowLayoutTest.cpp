@@ -15,6 +15,7 @@
 #include <QApplication>
 #include <QDockWidget>
 #include <QMenu>
+#include <QTest>
 
 #include <gtest/gtest.h>
 
@@ -89,6 +90,20 @@ TEST_F(WindowLayout, IsTheSameTheNextDay)
     EXPECT_EQ(Bar(window).actions().size(), 1);
     EXPECT_EQ(window.dockWidgetArea(window.FindPanel(kWindowLevel)), Qt::LeftDockWidgetArea);
     EXPECT_EQ(log->GetWarningCount(), warnings);
+}
+
+TEST_F(WindowLayout, ChangesOnceByADoubleClick)
+{
+    const TViewerWindow& window = Open();
+    QWidget* const button =
+        window.findChild<TCommandBar*>("ToolWindows")
+            ->widgetForAction(window.FindAction("{4FECBC26-F7F9-4863-A0E5-DC56E1882EE8}"));
+    for (const bool isShown : {false, true}) {
+        QTest::mouseClick(button, Qt::LeftButton);
+        QTest::mouseDClick(button, Qt::LeftButton);
+        QTest::mouseRelease(button, Qt::LeftButton);
+        EXPECT_EQ(window.FindPanel(kWindowLevel)->isVisible(), isShown);
+    }
 }
 
 TEST_F(WindowLayout, KeepsThePopupMenuWithTheBars)
