@@ -1,6 +1,8 @@
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/tools/BusyThread.h"
 #include "browser/tools/SqlScript.h"
+#include "browser/tools/SqlTable.h"
+#include "database/TestDatabase.h"
 
 #include <QMenu>
 #include <QPointer>
@@ -57,6 +59,20 @@ TEST(SqlScript, FindsCommentsAndParameters)
     EXPECT_EQ(FindSqlParameters(script.text), QStringList({"day", "id"}));
     EXPECT_TRUE(script.text.startsWith("SELECT"));
     EXPECT_FALSE(script.text.endsWith(';'));
+}
+
+using SqlTable = DatabaseTest;
+
+TEST_F(SqlTable, KeepsItsColumnsWhenItIsSorted)
+{
+    TSqlTableModel rows;
+    TSqlTableView table(&rows);
+    rows.Open({.statement = "SELECT id, tag00100010 FROM dicpat"});
+    table.setColumnHidden(0, true);
+    table.setColumnWidth(1, 345);
+    table.sortByColumn(1, Qt::DescendingOrder);
+    EXPECT_TRUE(table.isColumnHidden(0));
+    EXPECT_EQ(table.columnWidth(1), 345);
 }
 
 TEST(NightlyArchive, RunsInItsHours)

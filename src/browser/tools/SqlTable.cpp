@@ -28,6 +28,7 @@ QString SqlValueText(const QVariant& value)
 void TSqlTableModel::Open(const SqlText& text)
 {
     m_text = text;
+    Close();
     Run(text.statement);
 }
 
@@ -57,17 +58,23 @@ void TSqlTableModel::RunInThread(const std::function<void()>& work)
 
 void TSqlTableModel::Close()
 {
+    RemoveRows();
+    beginResetModel();
+    m_names.clear();
+    endResetModel();
+}
+
+void TSqlTableModel::RemoveRows()
+{
     RunInThread([this] { m_query.reset(); });
     beginResetModel();
     m_hasMore = false;
-    m_names.clear();
     m_rows.clear();
     endResetModel();
 }
 
 void TSqlTableModel::Run(const QString& statement)
 {
-    Close();
     QStringList names;
     RunInThread([&] {
         auto query = std::make_unique<TSqlQuery>(GetConnection(m_text.database), statement);
@@ -163,12 +170,14 @@ void TSqlTableModel::fetchMore(const QModelIndex& /*parent*/)
     Q_EMIT RowsRead();
 }
 
-// The database sorts, since not all rows have been read.
+// The database sorts, since not all rows have been read. The columns stay, and with them their widths and
+// which are hidden.
 void TSqlTableModel::sort(int column, Qt::SortOrder order)
 {
     if (column < 0 || column >= m_names.size())
         return;
     Guarded([&] {
+        RemoveRows();
         Run(QStringLiteral("SELECT * FROM (%1\n) ORDER BY %2 %3")
                 .arg(m_text.statement)
                 .arg(column + 1)

@@ -54,6 +54,7 @@ Q_SIGNALS:
     void RowsRead();
 
 private:
+    void RemoveRows();
     void Run(const QString& statement);
     void RunInThread(const std::function<void()>& work);
 
