@@ -42,16 +42,17 @@ bool MayReplace(const QStringList& fileNames)
 
 QString AskExportFile(QWidget* parent, const QString& title, const QString& name, const QString& extension)
 {
-    // The extension must be there before the question whether a file is replaced.
-    QString fileName =
-        QFileDialog::getSaveFileName(parent, title, QDir(GetExportFolder()).filePath(name + extension),
-            QStringLiteral("*") + extension, nullptr, QFileDialog::DontConfirmOverwrite);
-    if (fileName.isEmpty())
-        return {};
-    if (!fileName.endsWith(extension, Qt::CaseInsensitive))
-        fileName += extension;
-    if (!MayReplace({fileName}))
-        return {};
+    QString fileName = QDir(GetExportFolder()).filePath(name + extension);
+    // Who keeps a file that is there chooses another name.
+    do {
+        // The extension must be there before the question whether a file is replaced.
+        fileName = QFileDialog::getSaveFileName(parent, title, fileName, QStringLiteral("*") + extension,
+            nullptr, QFileDialog::DontConfirmOverwrite);
+        if (fileName.isEmpty())
+            return {};
+        if (!fileName.endsWith(extension, Qt::CaseInsensitive))
+            fileName += extension;
+    } while (!MayReplace({fileName}));
     UseExportFolder(QFileInfo(fileName).path());
     return fileName;
 }
