@@ -3,11 +3,14 @@
 #include "browser/queue/ViewerSendQueueForm.h"
 #include "database/StoreFixture.h"
 #include "foundation/services/Messages.h"
+#include "foundation/texts/ButtonTexts.h"
+#include "foundation/texts/Texts.h"
 #include "frame/config/ServersConfig.h"
 #include "routing/queue/JobQueue.h"
 #include "support/WaitFor.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QTabWidget>
 #include <QTimer>
 #include <QTreeView>
@@ -108,6 +111,27 @@ TEST_F(SendStudiesTest, NoOtherJobIsSelectedInPlaceOfOneThatHasGone)
     form.hide();
     form.show();
     EXPECT_TRUE(WaitFor([&] { return list.selectionModel()->hasSelection(); })) << "as at first";
+}
+
+TEST_F(SendStudiesTest, NamesThatWereLeftOutStaySoAtAnotherStation)
+{
+    for (const char* name : {"Clinic", "Colleague"}) {
+        TServerEntryDB station;
+        station.description = name;
+        station.groupID = "Servers";
+        station.anonymizeChoosable = true;
+        SaveStation(station, {});
+    }
+    TSendConfirmDialog dialog(SendQuestion::Studies, true, nullptr);
+    const auto choose = [&](int list, const QString& text) {
+        QComboBox& box = *dialog.findChildren<QComboBox*>()[list];
+        box.setCurrentText(text);
+        Q_EMIT box.activated(box.currentIndex());
+        return dialog.GetProtocol().anonymize;
+    };
+    EXPECT_FALSE(choose(1, "Clinic")) << "the former station wants no names";
+    EXPECT_TRUE(choose(4, Text(text::Yes)));
+    EXPECT_TRUE(choose(1, "Colleague"));
 }
 
 // A job knows no date of birth.

@@ -98,6 +98,8 @@ QLayout* TSendConfirmDialog::MakeFields()
     m_compression = MakeChoice(CompressionTexts());
     m_anonymizationLabel = new QLabel(Text(text::Anonymise));
     m_anonymization = MakeChoice({Text(text::No), Text(text::Yes)});
+    connect(
+        m_anonymization, &QComboBox::activated, this, [this](int choice) { m_staysAnonymous = choice == 1; });
 
     auto* images = new QWidget;
     m_sendSelected = new QRadioButton(Text(text::SelectedImages), images);
@@ -198,7 +200,9 @@ void TSendConfirmDialog::ShowStation()
     m_compression->setCurrentIndex(std::min(station->compression, m_compression->count() - 1));
     m_compression->setEnabled(station->compressionChoosable);
     m_compressionLabel->setEnabled(station->compressionChoosable);
-    m_anonymization->setCurrentIndex(station->anonymization);
+    // Who has left the names out doesn't send them after all because he chooses another station.
+    m_anonymization->setCurrentIndex(
+        station->anonymization || (m_staysAnonymous && station->anonymizeChoosable));
     m_anonymization->setEnabled(station->anonymizeChoosable);
     m_anonymizationLabel->setEnabled(station->anonymizeChoosable);
 }

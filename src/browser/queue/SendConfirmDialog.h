@@ -63,6 +63,7 @@ private:
     QComboBox* m_compression;
     QLabel* m_anonymizationLabel;
     QComboBox* m_anonymization;
+    bool m_staysAnonymous = false; // the user wants it himself
     QRadioButton* m_sendSelected;
     QRadioButton* m_sendAll;
     QPushButton* m_send;
