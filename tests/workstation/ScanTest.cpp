@@ -16,6 +16,9 @@
 #include "database/correct/Corrections.h"
 #include "database/store/StoreChanges.h"
 #include "filters/macros/FilterMakroFilter.h"
+#include "filters/measurements/MeasurementSetting.h"
+#include "filters/measurements/MeasurementTool.h"
+#include "filters/measurements/SideMarker.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/PixelRange.h"
 #include "foundation/identity/IDService.h"
@@ -29,6 +32,7 @@
 #include "support/TestFiles.h"
 #include "support/TestTiff.h"
 #include "support/WaitFor.h"
+#include "viewer/cutter/CutterTool.h"
 #include "viewer/index/PicIndex.h"
 #include "viewer/index/PicIndexForm.h"
 #include "viewer/studies/UnsavedDataDialog.h"
@@ -42,6 +46,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 
 #include <gtest/gtest.h>
 
@@ -431,4 +436,47 @@ TEST_F(Scans, FindTheWindowDividedForThem)
         EXPECT_EQ(grid.GetSeriesAreaCount(), 2);
     }
     CloseFormerPatients(GetDataContainer2());
+}
+
+TEST_F(Scans, KeepWhatIsDrawnOnThemWhenTheyAreCut)
+{
+    ISeriesGrid& grid = GetViewerWindows()->GetWindow(0)->GetSeriesGrid();
+    const auto scans = [] { return GetDataContainer2().GetUnsavedInstances(); };
+    const ScanOrder order = Enter("Hand", "78");
+    Scan(order);
+    Scan(order);
+    grid.SetLayout(1, 1);
+    for (const bool isNextShown : {false, true}) { // the next X-ray may come while the user is asked
+        scans().front()->GetSeries()->Connect(grid.GetSeriesArea(0));
+        const auto view = FindView(*scans().front());
+        ASSERT_TRUE(view);
+        AddGraphic(*view,
+            {.kind = SideMarkerKind(),
+                .label = QPointF(2, 2),
+                .details = SideMarkerDetails(SideMarker::Right)});
+        if (isNextShown) // the other hand
+            AddGraphic(*view,
+                {.kind = SideMarkerKind(),
+                    .label = QPointF(20, 12),
+                    .details = SideMarkerDetails(SideMarker::Left)});
+        AddGraphic(*view, {.kind = FindGraphicKind("TKVUDistance"), .points = {{12, 6}, {20, 10}}});
+        QTimer::singleShot(0, [&] {
+            if (isNextShown)
+                scans().back()->GetSeries()->Connect(grid.GetSeriesArea(0));
+            const auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(dialog);
+            dialog->findChildren<QToolButton*>()[1]->click();
+        });
+        constexpr QRectF kPart(10, 4, 20, 16);
+        CutOut(view, kPart);
+        const auto cut = scans().back();
+        EXPECT_EQ(FindView(*cut) == nullptr, isNextShown);
+        cut->GetSeries()->Connect(grid.GetSeriesArea(0));
+        ASSERT_TRUE(FindView(*cut));
+        const auto graphics = FindMeasurements(*FindView(*cut))->GetValues().graphics;
+        ASSERT_EQ(graphics.size(), 2U);
+        EXPECT_EQ(graphics[0].details, SideMarkerDetails(isNextShown ? SideMarker::Left : SideMarker::Right));
+        EXPECT_TRUE(QRectF({}, kPart.size()).contains(*graphics[0].label)) << "else nobody sees it";
+        EXPECT_EQ(graphics[1].points, (std::vector<QPointF>{{2, 2}, {10, 6}}));
+    }
 }

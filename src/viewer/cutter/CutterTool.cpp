@@ -1,10 +1,13 @@
 #include "viewer/cutter/CutterTool.h"
 
 #include "data/container/PatientTree.h"
+#include "data/container/SeriesConnection.h"
 #include "data/items/DicomItems.h"
 #include "data/items/UnsavedScans.h"
 #include "filters/measurements/MeasurementCommands.h"
+#include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/Shutter.h"
+#include "filters/measurements/SideMarker.h"
 #include "filters/transform/TransformationSetting.h"
 #include "filters/windowlevel/WindowLevelSetting.h"
 #include "foundation/dicom/DicomUID.h"
@@ -38,6 +41,40 @@ Settings CopySettings(const IViewItem& view)
             && setting->GetFilter().GetFilterID() != filterid::Measurements)
             copies.push_back(setting->Clone());
     return copies;
+}
+
+// The cut takes over what is drawn within it. Side letters from elsewhere come when it has none of its own:
+// one hand of two isn't given the letter of the other.
+void TakeDrawings(IViewItem& cut, const IViewItem& scan, const QRectF& part)
+{
+    const auto from = FindMeasurements(scan);
+    const auto to = FindMeasurements(cut);
+    if (!from || !to)
+        return;
+    MeasurementValues drawn = from->GetValues();
+    drawn.selected.reset();
+    drawn.draft.reset();
+    const auto isWithin = [&](const Graphic& graphic) {
+        const auto points =
+            graphic.points.empty() && graphic.label ? std::vector{*graphic.label} : graphic.points;
+        return std::ranges::all_of(points, [&](QPointF point) { return part.contains(point); });
+    };
+    const auto isLetter = [](const Graphic& graphic) { return graphic.kind == SideMarkerKind(); };
+    const bool hasLetter = std::ranges::any_of(
+        drawn.graphics, [&](const Graphic& graphic) { return isLetter(graphic) && isWithin(graphic); });
+    std::erase_if(drawn.graphics,
+        [&](const Graphic& graphic) { return !isWithin(graphic) && (hasLetter || !isLetter(graphic)); });
+    GraphicContext context = MakeGraphicContext(cut, drawn.calibration);
+    context.transform = scan.GetTransformInfo(); // the cut is turned as the scan, but not rendered yet
+    for (Graphic& graphic : drawn.graphics) {
+        for (QPointF& point : graphic.points)
+            point -= part.topLeft();
+        if (graphic.label)
+            *graphic.label -= part.topLeft();
+        if (isLetter(graphic))
+            KeepSideMarkerInside(context, graphic);
+    }
+    EditValues(*to, nullptr, [&](MeasurementValues& values) { values = drawn; });
 }
 
 // The whole cut is shown, in its own window.
@@ -153,6 +190,15 @@ void CutOut(const std::shared_ptr<IViewItem>& view, const QRectF& drawn)
     const auto instance =
         Load(fileName, cut, isShown ? DataItemOption::TemporaryFile : DataItemOption::Scanned);
     Show(*instance, area, settings);
-    if (replaces)
-        Container().RemoveDataItem(image);
+    if (!replaces)
+        return;
+    if (const auto shown = FindView(*instance)) {
+        TakeDrawings(*shown, *view, part);
+    } else if (const auto later = CreateViewItem(instance->GetDataItem())) { // a new scan has taken its place
+        UseSettings(*later, settings);
+        TakeDrawings(*later, *view, part);
+        later->SaveState();
+        later->InitDestroy();
+    }
+    Container().RemoveDataItem(image);
 }
