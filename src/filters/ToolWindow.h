@@ -1,6 +1,8 @@
 // Windows that float over the images and follow the active one.
 #pragma once
 
+#include "frame/gui/SingleWindow.h"
+
 #include <QPointer>
 #include <QShortcut>
 #include <QWidget>
@@ -25,16 +27,14 @@ template <class Form> void ShowToolWindow(QWidget& owner)
             form->move(owner.window()->geometry().center() - form->rect().center());
         }
     }
-    form->show();
-    form->raise();
-    form->activateWindow();
+    ShowFor(owner.window(), *form);
 }
 
-// Opens the window, or closes it when it is open.
+// Opens the window, or closes it when it is open there.
 template <class Form> void SwitchToolWindow(QWidget& owner)
 {
     const QPointer<Form>& form = ToolWindow<Form>();
-    if (form && form->isVisible() && !form->isMinimized())
+    if (form && form->isVisible() && !form->isMinimized() && form->parentWidget() == owner.window())
         form->close();
     else
         ShowToolWindow<Form>(owner);
