@@ -1,9 +1,11 @@
 #include "browser/archive/ArchiveRuns.h"
 #include "browser/tools/BusyThread.h"
+#include "browser/tools/RJournalListForm.h"
 #include "browser/tools/SqlScript.h"
 #include "browser/tools/SqlTable.h"
 #include "database/TestDatabase.h"
 
+#include <QCheckBox>
 #include <QMenu>
 #include <QPointer>
 #include <QTest>
@@ -28,6 +30,20 @@ TEST(BusyThread, KeepsTheMenuWhoseEntryWaits)
     });
     QCoreApplication::exec();
     EXPECT_TRUE(isThere);
+}
+
+class ExposureJournal : public DatabaseTest
+{
+};
+
+TEST_F(ExposureJournal, ListsThePeriodAsSoonAsItIsChosen)
+{
+    TSqlQuery(GetConnection(), "INSERT INTO journal (id, recorddate) VALUES (1, '2001-01-01')").Exec();
+    TRJournalListForm form(nullptr);
+    const auto* rows = form.findChild<QTableView*>()->model();
+    EXPECT_EQ(rows->rowCount(), 1);
+    form.findChild<QCheckBox*>()->click();
+    EXPECT_EQ(rows->rowCount(), 0) << "the last thirty days are proposed";
 }
 
 TEST(SqlScript, KnowsWhatMayChangeData)

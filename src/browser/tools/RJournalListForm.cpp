@@ -75,7 +75,6 @@ TRJournalListForm::TRJournalListForm(QWidget* parent)
     Guarded([this] { m_body->addItems(TRJournal::GetBodyParts()); });
     const auto update = [this] { Guarded([this] { Update(); }); };
     connect(m_body, &QComboBox::currentIndexChanged, this, update);
-    connect(m_hasRange, &QCheckBox::toggled, this, update);
     m_from->SetDate(QDate::currentDate().addDays(-30));
     m_to->SetDate(QDate::currentDate());
     for (TDateField* date : {m_from, m_to}) {
@@ -83,6 +82,7 @@ TRJournalListForm::TRJournalListForm(QWidget* parent)
         connect(m_hasRange, &QCheckBox::toggled, date, &QWidget::setEnabled);
         connect(date, &TDateField::DateEdited, this, update);
     }
+    connect(m_hasRange, &QCheckBox::toggled, this, update); // the dates tell nothing before they are enabled
     m_export->setAutoDefault(false);
     connect(m_export, &QPushButton::clicked, this, [this] { Guarded([this] { Export(); }); });
     connect(&m_rows, &TSqlTableModel::RowsRead, this, &TRJournalListForm::UpdateCount);
