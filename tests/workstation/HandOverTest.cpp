@@ -309,6 +309,15 @@ TEST_F(HandOver, TheListOfPhysiciansStaysOpenWhenTheWindowOfThePatientIsClosed)
     }));
 }
 
+TEST_F(HandOver, APatientsNameMayBeCopiedWithTheEndOfItsLine)
+{
+    const TNewPatientForm form(
+        PatientTask::NewPatient, TDBPatient(), TDBStudy(), *GetViewerWindows()->GetWindow(0), nullptr);
+    auto* const name = form.findChild<QLineEdit*>();
+    name->insert("Roe\n");
+    EXPECT_EQ(name->text(), "Roe ");
+}
+
 // X-rays of one series, of which each takes a place of its own: the window has two.
 TEST_F(HandOver, EachCommandTakesAllImagesThatItNames)
 {

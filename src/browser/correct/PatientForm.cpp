@@ -44,12 +44,26 @@ const TaskRules& RulesOf(PatientTask task)
 constexpr int kLabelWidth = 125;
 constexpr int kLongestName = 64; // counts all parts of the name together
 
+// Takes the end of a line as a blank: texts are often copied with it.
+class LineValidator : public QRegularExpressionValidator
+{
+public:
+    using QRegularExpressionValidator::QRegularExpressionValidator;
+
+    State validate(QString& text, int& cursor) const override
+    {
+        std::ranges::replace_if(
+            text, [](QChar c) { return c < u' '; }, u' ');
+        return QRegularExpressionValidator::validate(text, cursor);
+    }
+};
+
 // Keeps the user from typing characters that would part a value in the file, or break its readers.
 void Limit(QLineEdit* field, int mostCharacters, const char* forbidden)
 {
     field->setMaxLength(mostCharacters);
     const QRegularExpression allowed(QStringLiteral("[^\\x00-\\x1F\\x7F%1]*").arg(QLatin1String(forbidden)));
-    field->setValidator(new QRegularExpressionValidator(allowed, field));
+    field->setValidator(new LineValidator(allowed, field));
 }
 
 QLineEdit* MakeField(int mostCharacters)
