@@ -327,8 +327,11 @@ bool TNewPatientForm::Refuse(QWidget* field, const QString& text)
 bool TNewPatientForm::Check(const Records& now)
 {
     for (TDateField* date : {m_birthDate, m_studyDate})
-        if (date->HasFault())
-            return Refuse(date, Text(text::DateInvalid));
+        if (date->HasFault()) {
+            Refuse(date, Text(text::DateInvalid));
+            date->selectAll(); // the user types it once more
+            return false;
+        }
     if (!RulesOf(m_task).editsPatient)
         return true;
 
