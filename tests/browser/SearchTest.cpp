@@ -13,7 +13,9 @@
 #include "frame/gui/DateField.h"
 
 #include <QComboBox>
+#include <QLineEdit>
 #include <QLocale>
+#include <QTest>
 
 namespace {
 
@@ -130,6 +132,20 @@ TEST(Search, ChosenDatesAreThoseOfTheMomentOfTheSearch)
     fields.LoadStudyDateRanges();
     EXPECT_EQ(fields.Read()->studyDateFrom, QDate::currentDate().addDays(-13));
     PatientListConfig().StudyDateRanges = before;
+}
+
+TEST(Search, ATypedNameIsNotThatOfThePatientWhoWasListedBefore)
+{
+    TSearchFields fields;
+    fields.SetPatient("Doe", "Jane", "7", QDate(1970, 2, 1));
+    auto* const name = fields.currentWidget()->findChild<QLineEdit*>();
+    name->selectAll();
+    QTest::keyClick(name, Qt::Key_Delete);
+    EXPECT_EQ(fields.Read()->patientID, "7") << "also under another name";
+    QTest::keyClicks(name, "Roe");
+    const TFindSearchOptions roe = *fields.Read();
+    EXPECT_EQ(roe.firstName + roe.patientID, "");
+    EXPECT_FALSE(roe.birthDateFrom.isValid());
 }
 
 TEST(Search, TypedDatesAreThoseOfTheUsersLanguage)

@@ -80,6 +80,9 @@ TSearchFields::TSearchFields(QWidget* parent)
     addWidget(MakeSimple());
     for (QLineEdit* field : findChildren<QLineEdit*>())
         field->installEventFilter(this);
+    for (const Texts& texts : {m_full, m_simple})
+        for (QLineEdit* field : {texts.lastName, texts.firstName, texts.patientID})
+            connect(field, &QLineEdit::textEdited, this, [this, field] { ForgetPatient(*field); });
     LoadModalities();
     LoadStudyDateRanges();
     Clear();
@@ -339,6 +342,7 @@ void TSearchFields::Clear()
     m_accessionNumber->clear();
     m_referringPhysician->clear();
     m_sexes.front()->setChecked(true);
+    m_patient.clear();
     m_simpleBirthDate->SetDate({});
     m_birthDates.choice->setCurrentIndex(0);
     ChooseBirthDates(0);
@@ -361,6 +365,24 @@ void TSearchFields::SetPatient(
         m_birthDates.choice->setCurrentIndex(-1);
         m_birthDates.Set({birthDate, birthDate});
     }
+    m_patient = {{texts.lastName, lastName}, {texts.firstName, firstName}, {texts.patientID, patientID}};
+}
+
+// Who types another name or ID searches for somebody else: what the patient's command has put into the other
+// fields would find nobody. Who only takes a text away still searches for this patient.
+void TSearchFields::ForgetPatient(const QLineEdit& typed)
+{
+    if (!m_patient.contains(&typed)
+        || m_patient[&typed].startsWith(typed.text().trimmed(), Qt::CaseInsensitive))
+        return;
+    m_patient.clear();
+    const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;
+    (&typed == texts.patientID ? texts.lastName : texts.patientID)->clear();
+    if (&typed != texts.firstName) // else he may be a relative
+        texts.firstName->clear();
+    m_simpleBirthDate->SetDate({});
+    m_birthDates.choice->setCurrentIndex(0);
+    ChooseBirthDates(0);
 }
 
 void TSearchFields::FollowPatient(const QString& lastName, const QString& firstName, const QString& patientID)

@@ -4,6 +4,7 @@
 #include "browser/query/FindSearchOptions.h"
 #include "foundation/texts/TextNumbers.h"
 
+#include <QHash>
 #include <QStackedWidget>
 
 class QCheckBox;
@@ -82,6 +83,7 @@ private:
     bool CheckDates(const DateRange& dates);
     bool Refuse(TDateField& field, const QString& text);
     void ForgetFault();
+    void ForgetPatient(const QLineEdit& typed);
 
     struct Texts
     {
@@ -100,4 +102,5 @@ private:
     DateRange m_studyDates;
     TDateField* m_simpleBirthDate;
     bool m_hasFault = false;
+    QHash<const QLineEdit*, QString> m_patient; // as set, until another one is typed
 };
