@@ -5,6 +5,8 @@
 #include "data/container/LoadActions.h"
 #include "data/container/OpenFiles.h"
 #include "data/container/PatientTree.h"
+#include "filters/ToolWindow.h"
+#include "filters/curves/LutForm.h"
 #include "filters/framework/FilterList.h"
 #include "filters/windowlevel/ActiveWindow.h"
 #include "foundation/dicom/DicomObject.h"
@@ -47,6 +49,7 @@
 #include <QSpinBox>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 #include <QTreeWidget>
 
 #include <gtest/gtest.h>
@@ -532,6 +535,31 @@ TEST_F(Registries, ANumberTypedInAPanelCountsWithoutEnter)
         Window().FindAction("{86D6EFF8-B70F-4659-BC82-2FE6EB23006F}")->trigger();
         EXPECT_EQ(setting()->GetValues().window, 124) << "a command was given";
         EXPECT_EQ(QApplication::focusWidget(), GetGUIManager()->GetActiveViewPort()->GetWidget());
+    });
+}
+
+TEST_F(Registries, ADoubleClickOnACurveOpensItsEditor)
+{
+    ForEachImage([] {
+        const auto setting = [] { return FindWindowLevel(GetGUIManager()->GetActiveViewItem()); };
+        if (!setting())
+            return;
+        QDockWidget* const panel = Window().FindPanel("{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}");
+        panel->show();
+        panel->raise();
+        const auto buttons = panel->findChildren<QToolButton*>();
+        QWidget* const second = *std::ranges::find(buttons, "2", &QToolButton::text);
+        ASSERT_TRUE(WaitFor([&] { return second->isEnabled(); }));
+        QTest::mouseClick(second, Qt::LeftButton);
+        QTest::mouseDClick(second, Qt::LeftButton);
+        const QPointer<TLutForm>& editor = ToolWindow<TLutForm>();
+        ASSERT_TRUE(editor && editor->isVisible());
+        EXPECT_EQ(setting()->GetValues().lutNumber, 2);
+        editor->close();
+        QWidget* const line = *std::ranges::find(buttons, "Linear", &QToolButton::text);
+        QTest::mouseClick(line, Qt::LeftButton);
+        QTest::mouseDClick(line, Qt::LeftButton);
+        EXPECT_EQ(setting()->GetValues().lutNumber, 0) << "no curve to edit";
     });
 }
 

@@ -77,10 +77,12 @@ void TLookUpGroup::AddCurves(QGridLayout& grid)
         button->setCheckable(true);
         button->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
         m_curves->addButton(button, number);
-        if (number == 0)
+        if (number == 0) {
             grid.addWidget(button, 0, 0, 1, kColumns - 1);
-        else
+        } else {
             grid.addWidget(button, 1 + (number - 1) / kColumns, (number - 1) % kColumns);
+            button->installEventFilter(this);
+        }
     }
     m_editor->setText(QStringLiteral("\u2026"));
     m_editor->setToolTip(Text(text::EditTheCurves));
@@ -151,6 +153,15 @@ void TLookUpGroup::ShowTables(const std::shared_ptr<IViewItem>& view, int chosen
     }
     m_tables->setCurrentIndex(chosen < names.size() ? chosen : 0);
     m_tables->setVisible(names.size() > 1);
+}
+
+// Who double-clicks a curve wants to edit it. Grey buttons hear of clicks here, too.
+bool TLookUpGroup::eventFilter(QObject* watched, QEvent* event)
+{
+    if (event->type() != QEvent::MouseButtonDblClick || !m_editor->isEnabled())
+        return QGroupBox::eventFilter(watched, event);
+    Guarded([this] { OpenEditor(); });
+    return true;
 }
 
 // The straight line can't be changed: the first curve takes its place.

@@ -23,6 +23,9 @@ public:
     // Whether a table of the image takes the place of window and curve.
     bool UsesTable() const;
 
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     void AddCurves(class QGridLayout& grid);
     void AddDynamic(QGridLayout& grid);
