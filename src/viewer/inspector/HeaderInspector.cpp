@@ -56,6 +56,8 @@ THeaderInspector::THeaderInspector(QWidget* parent)
     setModel(m_model);
     setItemDelegateForColumn(THeaderModel::Value, new ValueDelegate(this));
     setEditTriggers(SelectedClicked | DoubleClicked);
+    setExpandsOnDoubleClick(false); // it would do so in the first column only
+    connect(this, &QTreeView::doubleClicked, this, &THeaderInspector::SwitchFold);
     setUniformRowHeights(true);
     setIndentation(12);
     setAlternatingRowColors(true);
@@ -96,13 +98,19 @@ void THeaderInspector::ScrollTo(const QModelIndex& top)
         scrollToTop();
 }
 
+bool THeaderInspector::SwitchFold(const QModelIndex& cell)
+{
+    const QModelIndex row = cell.siblingAtColumn(0);
+    if (!m_model->hasChildren(row))
+        return false;
+    setExpanded(row, !isExpanded(row));
+    return true;
+}
+
 void THeaderInspector::keyPressEvent(QKeyEvent* event)
 {
-    const QModelIndex row = currentIndex().siblingAtColumn(0);
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    if (isEnter && m_model->hasChildren(row))
-        setExpanded(row, !isExpanded(row));
-    else
+    if (!isEnter || !SwitchFold(currentIndex()))
         QTreeView::keyPressEvent(event);
 }
 

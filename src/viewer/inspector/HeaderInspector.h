@@ -23,6 +23,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override; // Enter folds and unfolds
 
 private:
+    bool SwitchFold(const QModelIndex& cell); // false where there is nothing to fold
     void ScrollTo(const QModelIndex& top);
 
     THeaderModel* m_model;

@@ -227,7 +227,8 @@ void THeaderModel::fetchMore(const QModelIndex& parent)
 Qt::ItemFlags THeaderModel::flags(const QModelIndex& index) const
 {
     const Qt::ItemFlags flags = QAbstractItemModel::flags(index);
-    return index.column() == Value ? flags | Qt::ItemIsEditable : flags; // its text can be selected
+    const bool isText = index.column() == Value && !hasChildren(index.siblingAtColumn(0));
+    return isText ? flags | Qt::ItemIsEditable : flags; // can be selected
 }
 
 QVariant THeaderModel::data(const QModelIndex& index, int role) const

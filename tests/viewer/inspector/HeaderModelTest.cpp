@@ -1,7 +1,10 @@
-#include "viewer/inspector/HeaderModel.h"
+#include "viewer/inspector/HeaderInspector.h"
+
 #include "data/items/DicomDataFactory.h"
 #include "foundation/dicom/Dataset.h"
 #include "support/TestFiles.h"
+
+#include <QTest>
 
 #include <gtest/gtest.h>
 
@@ -123,4 +126,23 @@ TEST(HeaderModel, DescribesPrivateAndOddElements)
     EXPECT_EQ(ElementValueText(put(tag::FrameIncrementPointer, QByteArray::fromHex("18006310"), VR::AT)),
         "(0018,1063)");
     EXPECT_EQ(ElementValueText(put(0x00181442, QByteArray::fromHex("cdcccc3d0000003f"), VR::FL)), "0.1\\0.5");
+}
+
+TEST(HeaderInspector, ADoubleClickAnywhereOnASequenceFoldsItOrUnfoldsIt)
+{
+    THeaderInspector table(nullptr);
+    table.resize(900, 600);
+    table.SetItem(LoadItem(PydicomFile("reportsi.dcm")));
+    table.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&table));
+    QModelIndex sequence = table.model()->index(0, 0);
+    while (sequence.isValid() && !table.model()->hasChildren(sequence))
+        sequence = table.indexBelow(sequence);
+    ASSERT_TRUE(sequence.isValid());
+    table.scrollTo(sequence);
+    for (int column = 0; column < THeaderModel::ColumnCount; ++column) {
+        const QPoint cell = table.visualRect(sequence.siblingAtColumn(column)).center();
+        QTest::mouseDClick(table.windowHandle(), Qt::LeftButton, {}, table.viewport()->mapTo(&table, cell));
+        EXPECT_EQ(table.isExpanded(sequence), column % 2 == 0) << column;
+    }
 }
