@@ -25,6 +25,8 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QTemporaryFile>
+#include <QWheelEvent>
+#include <QtTest/qtestspontaneevent.h>
 
 #include <gtest/gtest.h>
 
@@ -218,6 +220,17 @@ TEST_F(FilmPreview, TurnsPagesBackAndKeepsItsImages)
     EXPECT_EQ(preview.GetPageCount(), 3);
     preview.ShowPage(9);
     EXPECT_EQ(preview.GetPage(), 2);
+    // The wheel turns them back from anywhere, also from where the last page has no image.
+    for (const QPoint place : {QPoint(300, 150), QPoint(5, 150)}) {
+        preview.ShowPage(2);
+        QWidget* const pointedAt = preview.childAt(place) ? preview.childAt(place) : &preview;
+        QWheelEvent wheel(pointedAt->mapFrom(&preview, place), preview.mapToGlobal(place), {}, {0, 120},
+            Qt::NoButton, {}, Qt::NoScrollPhase, false);
+        QSpontaneKeyEvent::setSpontaneous(&wheel); // others don't go on to the window around
+        qApp->notify(pointedAt, &wheel);
+        QCoreApplication::processEvents();
+        EXPECT_EQ(preview.GetPage(), 1) << place.x();
+    }
     preview.ShowPage(0);
     EXPECT_FALSE(views[0]->IsDestroying());
     const auto viewPort = views[0]->GetViewPort();

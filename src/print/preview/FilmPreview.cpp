@@ -15,6 +15,7 @@
 #include <QPainter>
 #include <QScopedValueRollback>
 #include <QShortcut>
+#include <QWheelEvent>
 
 #include <set>
 
@@ -199,6 +200,17 @@ void TFilmPreview::ResetZoom()
 void TFilmPreview::resizeEvent(QResizeEvent*)
 {
     PlaceGrid();
+}
+
+// The wheel turns the pages also where there is no image.
+void TFilmPreview::wheelEvent(QWheelEvent* event)
+{
+    constexpr int kNotch = 120;
+    m_wheelDelta += event->angleDelta().y();
+    if (const int notches = m_wheelDelta / kNotch)
+        ShowPage(m_page - notches);
+    m_wheelDelta %= kNotch;
+    event->accept();
 }
 
 // The keys work while an image has the focus. They take the place of what an image in a viewer window does

@@ -50,6 +50,7 @@ Q_SIGNALS:
 
 protected:
     void resizeEvent(QResizeEvent*) override;
+    void wheelEvent(QWheelEvent* event) override;
 
 private:
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
@@ -69,6 +70,7 @@ private:
     PrintFields m_fields; // the same on their pages
     PrintDrawings m_drawings;
     int m_page = 0;
+    int m_wheelDelta = 0;
     bool m_isReversed = false;
     bool m_isSharing = false;
     std::vector<Subscription> m_subscriptions;

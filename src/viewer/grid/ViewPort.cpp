@@ -234,7 +234,8 @@ void TViewPort::wheelEvent(QWheelEvent* event)
     m_wheelDelta += event->angleDelta().y();
     const int steps = StepsFor(m_wheelDelta / kWheelNotch, m_area);
     m_wheelDelta %= kWheelNotch;
-    event->accept();
+    event->setAccepted(
+        m_item || IsSeriesAreaConnected()); // an empty field of a film leaves it to the preview
 
     const MouseInput input{event->position().toPoint(), Qt::NoButton, event->buttons(), event->modifiers()};
     Guarded([&] {
