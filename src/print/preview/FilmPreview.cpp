@@ -96,7 +96,6 @@ TFilmPreview::TFilmPreview(QWidget* parent)
     for (const auto& filter : TPluginServices::Instance().All<IFilter>())
         if (IsShared(*filter))
             m_subscriptions.push_back(filter->AddListener(this));
-    AddKeys();
 }
 
 TFilmPreview::~TFilmPreview()
@@ -213,9 +212,8 @@ void TFilmPreview::wheelEvent(QWheelEvent* event)
     event->accept();
 }
 
-// The keys work while an image has the focus. They take the place of what an image in a viewer window does
-// with them.
-void TFilmPreview::AddKeys()
+// The keys take the place of what an image in a viewer window does with them.
+void TFilmPreview::AddKeysTo(QWidget& place)
 {
     const std::pair<Qt::Key, std::function<void()>> keys[] = {
         {Qt::Key_PageUp, [this] { ShowPage(m_page - 1); }}, {Qt::Key_Up, [this] { ShowPage(m_page - 1); }},
@@ -224,7 +222,7 @@ void TFilmPreview::AddKeys()
         {Qt::Key_End, [this] { ShowPage(GetPageCount() - 1); }}, {Qt::Key_Left, [this] { ActivateNext(-1); }},
         {Qt::Key_Right, [this] { ActivateNext(1); }}, {Qt::Key_Delete, [this] { RemoveActive(); }}};
     for (const auto& [key, run] : keys)
-        connect(new QShortcut(key, this, nullptr, nullptr, Qt::WidgetWithChildrenShortcut),
+        connect(new QShortcut(key, &place, nullptr, nullptr, Qt::WidgetWithChildrenShortcut),
             &QShortcut::activated, this, [run] { Guarded(run); });
 }
 

@@ -44,6 +44,8 @@ public:
     void ShowPage(int page); // the nearest that there is
     void RemoveActive();     // image, from the film
     void ResetZoom();        // of the active image
+    // Lets keys turn the pages and choose an image while the focus is there.
+    void AddKeysTo(QWidget& place);
 
 Q_SIGNALS:
     void PageChanged();
@@ -55,7 +57,6 @@ protected:
 private:
     void FilterChanged(const std::shared_ptr<IFilterSetting>& setting) override;
 
-    void AddKeys();
     void MakeFields();
     void UpdateScoutLines();
     void ApplyDrawings() const;

@@ -116,6 +116,8 @@ TfrmPrintPreviewDlg::TfrmPrintPreviewDlg(PrintFields views, QWidget* parent)
     connect(m_choices, &TPrintChoices::Changed, this,
         [this](const TPrintChoices::Change& change) { Guarded([&] { ChangeParams(change); }); });
     connect(m_kinds, &QTabWidget::currentChanged, this, [this] { Guarded([this] { ShowParams(); }); });
+    for (QWidget* place : {m_preview->parentWidget(), m_wholeImages->parentWidget()})
+        m_preview->AddKeysTo(*place);
     connect(new QShortcut(QKeySequence(QStringLiteral("Ctrl+L")), this), &QShortcut::activated, this,
         &TfrmPrintPreviewDlg::ToggleProtocol);
 
