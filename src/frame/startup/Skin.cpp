@@ -141,10 +141,13 @@ public:
         widget->installEventFilter(&m_wheelGuard);
     }
 
+    // A click only selects a row or a file, also where the desktop opens files by one.
     int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
         QStyleHintReturn* data) const override
     {
-        return hint == SH_EtchDisabledText ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+        return hint == SH_EtchDisabledText || hint == SH_ItemView_ActivateItemOnSingleClick
+            ? 0
+            : QProxyStyle::styleHint(hint, option, widget, data);
     }
 
     // Fusion leaves long captions of buttons no distance from the frame. Without room between the rows of a
