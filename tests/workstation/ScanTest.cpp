@@ -435,6 +435,14 @@ TEST_F(Scans, FindTheWindowDividedForThem)
         EXPECT_FALSE(grid.GetSeriesArea(scan)->IsEmpty());
         EXPECT_EQ(grid.GetSeriesAreaCount(), 2);
     }
+
+    const auto measured = grid.GetSeriesArea(1)->GetViews().front();
+    EditValues(*FindMeasurements(*measured), nullptr, [](MeasurementValues& values) {
+        values.draft = {.kind = FindGraphicKind("TKVUDistance"), .points = {{1, 1}, {2, 2}}};
+    });
+    Scan(order);
+    EXPECT_EQ(grid.GetSeriesArea(1)->GetViews().front(), measured) << "the user is still drawing";
+    EXPECT_EQ(FindView(*GetDataContainer2().GetUnsavedInstances().back())->GetOwner(), grid.GetSeriesArea(0));
     CloseFormerPatients(GetDataContainer2());
 }
 

@@ -3,6 +3,7 @@
 #include "data/container/PatientTree.h"
 #include "data/container/SeriesConnection.h"
 #include "data/items/DicomKinds.h"
+#include "filters/measurements/MeasurementTool.h"
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Log.h"
 #include "frame/config/viewer/GUIGeneralConfig.h"
@@ -183,6 +184,11 @@ void PlaceMammogram(const ISeriesGrid& grid, IImageItem& image, TSeries& series)
         series.Connect(free);
 }
 
+bool IsDrawnOn(const ISeriesArea* area)
+{
+    return std::ranges::any_of(area->GetViews(), [](const auto& view) { return IsInHand(*view); });
+}
+
 bool HangsByView(const IImageItem& image)
 {
     return IsMammogram(image) && GUIConfig().IsMammoModuleActive();
@@ -342,6 +348,9 @@ ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey)
     });
     if (own.empty())
         return nullptr;
+    const auto inHand = std::ranges::find_if(own, IsDrawnOn);
+    if (own.size() > 1 && inHand != own.end())
+        own.erase(inHand);
     for (std::size_t i = 0; i + 1 < own.size(); ++i)
         own[i + 1]->GetConnection()->GetSeries()->Connect(own[i], true, true);
     own.back()->Clear();

@@ -35,5 +35,6 @@ void ShowSeries(ISeriesGrid& grid, int patientKey, int firstSeries, bool clearFi
 void FillFollowingAreas(const ISeriesGrid& grid);
 
 // An area of the window for an image that is acquired now. When all are taken, the patient's series move on
-// by one place, and his last one makes room. Null when there are only other patients' images.
+// by one place, and his last one makes room. One on which the user draws stays where it is, if there is
+// another. Null when there are only other patients' images.
 ISeriesArea* PrepareSeriesAreaForScan(ISeriesGrid& grid, int patientKey);
