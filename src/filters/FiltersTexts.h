@@ -102,6 +102,7 @@ inline constexpr Number Colour{50807};
 inline constexpr Number FontHeading{50808};
 inline constexpr Number FontSize{50809};
 inline constexpr Number LookDialog{50810};
+inline constexpr Number CalibratingHint{50811};
 inline constexpr Number NorbergAngle{51170};
 inline constexpr Number FindingOnAMammogram{51171};
 inline constexpr Number CutOut{51172};

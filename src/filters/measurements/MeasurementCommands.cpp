@@ -29,6 +29,7 @@ Command MakeCommand(const GraphicKind& kind)
         .name = tool.name,
         .category = kCategories[int(tool.group)],
         .caption = tool.caption,
+        .hint = kind.calibrates ? text::CalibratingHint : text::None,
         .icon = tool.icon,
         .needs = CommandNeeds::Image,
         .run = pick,
