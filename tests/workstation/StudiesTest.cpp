@@ -796,6 +796,10 @@ TEST_F(Studies, ASearchThatFindsNobodyLeavesTheUserInHisField)
         const QLineEdit* const next = *name ? lastName : *id; // who began with a name types the next one
         EXPECT_TRUE(WaitFor([&] { return next->hasFocus(); })) << name;
     }
+    const auto lists = (*form)->findChildren<TDataSelector*>();
+    QKeyEvent letter(QEvent::KeyPress, Qt::Key_Z, Qt::ShiftModifier, "Z");
+    QApplication::sendEvent((*std::ranges::find_if(lists, &QWidget::isVisible))->focusProxy(), &letter);
+    EXPECT_EQ(lastName->text(), "Z") << "typed in the list";
 }
 
 TEST_F(Studies, AfterMidnightTheFieldsShowTheDayThatIsListed)

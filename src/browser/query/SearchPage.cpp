@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QKeyEvent>
 #include <QSignalBlocker>
 
 TSearchPage::TSearchPage(IViewerWindow& window, const Kind& kind, TSearchFields& fields)
@@ -19,6 +20,24 @@ TSearchPage::TSearchPage(IViewerWindow& window, const Kind& kind, TSearchFields&
         if (GetList().GetRows().GetTopRowCount() == 0 && GetList().isAncestorOf(QApplication::focusWidget()))
             m_fields.FocusLast();
     });
+    GetList().focusProxy()->installEventFilter(this);
+}
+
+// What is typed or pasted while the rows have the keyboard is searched, too. The toolkit would choose a
+// patient whose name begins alike, and the next Enter would open him.
+bool TSearchPage::eventFilter(QObject* watched, QEvent* event)
+{
+    const auto isText = [](const QKeyEvent& key) {
+        const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+        return key.matches(QKeySequence::Paste)
+            || (!isCommand && !key.text().isEmpty() && key.text().front().isLetterOrNumber());
+    };
+    if (!m_fields.isEnabled() || event->type() != QEvent::KeyPress
+        || !isText(static_cast<const QKeyEvent&>(*event)))
+        return TStudyPage::eventFilter(watched, event);
+    m_fields.FocusLast();
+    QApplication::sendEvent(m_fields.focusWidget(), event);
+    return true;
 }
 
 void TSearchPage::Search()

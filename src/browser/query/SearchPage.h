@@ -27,6 +27,8 @@ protected:
 
     TSearchFields& GetFields() const { return m_fields; }
 
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
 private:
     TSearchFields& m_fields;
     std::optional<TFindSearchOptions> m_searched;
