@@ -561,7 +561,7 @@ TEST_F(Measurements, WhatIsBegunStaysWhereItWas)
     EXPECT_EQ(setting->GetValues().graphics.size(), 1);
 }
 
-TEST_F(Measurements, ThePointerMayCrossTheNextTile)
+TEST_F(Measurements, ThePointerMayCrossAnotherImage)
 {
     ShowSlice();
     TestViewPort nextTile;
@@ -575,6 +575,9 @@ TEST_F(Measurements, ThePointerMayCrossTheNextTile)
     m_filter->Take(FindGraphicKind("TKVUDistance"));
     Click({100, 100});
     m_filter->MouseMove(nextTile, Input({5, 100}));
+    m_viewPort.item = next; // the user turns the wheel, and back
+    m_filter->MouseMove(m_viewPort, Input({150, 100}));
+    m_viewPort.item = m_view;
     Click({200, 100});
     ASSERT_EQ(Graphics().size(), 1);
     EXPECT_EQ(Graphics()[0].text, "2.5 mm");

@@ -265,13 +265,6 @@ bool TMeasurementTool::Place::IsShownIn(const IViewPort& viewPort) const
     return shown && shown == view.lock() && shown->GetFrameIndex() == frame;
 }
 
-bool TMeasurementTool::Place::IsBeside(const IViewPort& viewPort) const
-{
-    const auto shown = view.lock();
-    const IViewPort* const own = shown ? shown->GetViewPort() : nullptr;
-    return own && own != &viewPort && IsShownIn(*own);
-}
-
 void AddGraphic(IViewItem& view, const Graphic& graphic)
 {
     EditGraphics(view, [&](MeasurementValues& values) {
@@ -340,10 +333,8 @@ void TMeasurementTool::MouseMove(IViewPort& viewPort, const MouseInput& input)
 {
     if (m_kind)
         m_cursor.Show(viewPort, Qt::CrossCursor);
-    if (m_draft && m_draft->IsBeside(viewPort))
-        return; // the pointer may come back
     if (m_draft && !m_draft->IsShownIn(viewPort))
-        ForgetDraft();
+        return; // the pointer may come back, or the image
     if (m_draft && m_secondLine && IsDragged(*m_secondLine, input.position))
         PlacePoint(viewPort, *std::exchange(m_secondLine, std::nullopt));
     if (m_draft)

@@ -43,7 +43,6 @@ private:
         int frame = 0;
 
         bool IsShownIn(const IViewPort& viewPort) const;
-        bool IsBeside(const IViewPort& viewPort) const; // in another tile
     };
     struct Drag
     {
