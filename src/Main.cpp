@@ -3,6 +3,8 @@
 #include "foundation/services/Guarded.h"
 #include "foundation/services/Messages.h"
 #include "foundation/texts/Translation.h"
+#include "frame/gui/DoubleClickGuard.h"
+#include "frame/gui/SlipGuard.h"
 #include "frame/gui/TypingGuard.h"
 #include "frame/startup/Edition.h"
 #include "frame/startup/InstanceChannel.h"
@@ -127,6 +129,8 @@ int Run(int argc, char* argv[])
     TApplication application(argc, argv);
     TApplication::setQuitOnLastWindowClosed(false);
     const TTypingGuard typing;
+    const TDoubleClickGuard clicks;
+    const TSlipGuard slips;
     SetMessageTitle(Edition().applicationTitle);
 
     QStringList files = TApplication::arguments().mid(1);

@@ -102,7 +102,8 @@ class TWheelGuard : public QObject
 public:
     bool eventFilter(QObject* object, QEvent* event) override
     {
-        const bool isMeant = qobject_cast<QAbstractSpinBox*>(object) && static_cast<QWidget*>(object)->hasFocus();
+        const bool isMeant =
+            qobject_cast<QAbstractSpinBox*>(object) && static_cast<QWidget*>(object)->hasFocus();
         if (event->type() != QEvent::Wheel || isMeant)
             return false;
         event->ignore();
