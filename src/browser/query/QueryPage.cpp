@@ -24,7 +24,7 @@ void TQueryPage::AddChoices(std::initializer_list<QWidget*> fields)
 QPushButton* MakePageButton(text::Number caption, text::Number toolTip)
 {
     auto* button = new QPushButton(Text(caption));
-    button->setAutoDefault(false); // Enter searches, wherever it is pressed
+    button->setAutoDefault(false); // Enter searches in the fields
     button->setToolTip(Text(toolTip));
     return button;
 }

@@ -29,29 +29,47 @@ TTypingGuard::TTypingGuard()
     });
 }
 
-bool TTypingGuard::eventFilter(QObject*, QEvent* event)
+bool TTypingGuard::eventFilter(QObject* watched, QEvent* event)
 {
     switch (event->type()) {
     case QEvent::MouseButtonPress:
-        m_isWriting = false;
+        m_isWriting = m_isMoving = false;
         m_pause.stop();
         return false;
     case QEvent::ShortcutOverride: // comes before each key press; taken, it is no shortcut
     case QEvent::KeyPress:
         if (!m_pause.isActive()) {
-            NoteKey(static_cast<const QKeyEvent&>(*event));
-            return false;
+            const auto& key = static_cast<const QKeyEvent&>(*event);
+            NoteKey(key);
+            return event->type() == QEvent::KeyPress && PressReached(*watched, key.key());
         }
         m_pause.start();
         event->accept();
         return true;
+    case QEvent::FocusIn:
+        // Not when the button that was pressed has gone grey and this is the next one.
+        if (auto* const button = qobject_cast<QPushButton*>(watched);
+            button && static_cast<const QFocusEvent&>(*event).reason() != Qt::ActiveWindowFocusReason)
+            m_reached = m_isMoving ? button : nullptr;
+        return false;
     default:
         return false;
     }
 }
 
+bool TTypingGuard::PressReached(const QObject& widget, int key)
+{
+    if (!m_reached || &widget != m_reached || (key != Qt::Key_Return && key != Qt::Key_Enter))
+        return false;
+    m_reached->click();
+    return true;
+}
+
 void TTypingGuard::NoteKey(const QKeyEvent& key)
 {
+    constexpr int kMoving[] = {
+        Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Left, Qt::Key_Right, Qt::Key_Up, Qt::Key_Down};
+    m_isMoving = std::ranges::count(kMoving, key.key()) > 0;
     constexpr int kLeaving[] = {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Escape};
     if (key.key() == Qt::Key_Shift || key.key() == Qt::Key_AltGr)
         return; // a letter follows

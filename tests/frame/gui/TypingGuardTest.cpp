@@ -3,6 +3,7 @@
 #include "support/WaitFor.h"
 
 #include <QComboBox>
+#include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QShortcut>
@@ -67,4 +68,31 @@ TEST(TypingGuard, WhatWasMeantForAFieldRunsNoCommand)
     QTest::keyClick(keyboard, Qt::Key_M);
     EXPECT_TRUE(ok->hasFocus());
     EXPECT_EQ(goOn(), 0) << "the name of an entry";
+}
+
+TEST(TypingGuard, EnterClicksTheButtonThatTabOrAnArrowHasReached)
+{
+    const TTypingGuard guard;
+    QDialog dialog;
+    QVBoxLayout layout(&dialog);
+    layout.addWidget(new QLineEdit);
+    std::string clicked;
+    for (const char* text : {"Save", "Cancel", "Help"}) {
+        auto* const button = new QPushButton(text);
+        button->setAutoDefault(false);
+        layout.addWidget(button);
+        QObject::connect(button, &QPushButton::clicked, button, [&clicked, button, text] {
+            clicked += text;
+            button->setEnabled(false); // the next one gets the keys
+        });
+    }
+    dialog.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    const auto press = [&](std::initializer_list<Qt::Key> keys) {
+        for (const Qt::Key key : keys)
+            QTest::keyClick(dialog.windowHandle(), key);
+        return clicked;
+    };
+    EXPECT_EQ(press({Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Return, Qt::Key_Return}), "Save");
+    EXPECT_EQ(press({Qt::Key_Tab, Qt::Key_Left, Qt::Key_Return}), "SaveCancel");
 }
