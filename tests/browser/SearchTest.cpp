@@ -146,6 +146,10 @@ TEST(Search, ATypedNameIsNotThatOfThePatientWhoWasListedBefore)
     const TFindSearchOptions roe = *fields.Read();
     EXPECT_EQ(roe.firstName + roe.patientID, "");
     EXPECT_FALSE(roe.birthDateFrom.isValid());
+    fields.SetPatient("Rex", "", R"("")", QDate(2020, 1, 1));
+    name->selectAll();
+    QTest::keyClicks(name, "Rex");
+    EXPECT_EQ(fields.Read()->patientID, "") << "another animal may have the same name";
 }
 
 TEST(Search, TypedDatesAreThoseOfTheUsersLanguage)

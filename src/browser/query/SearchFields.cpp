@@ -368,12 +368,12 @@ void TSearchFields::SetPatient(
     m_patient = {{texts.lastName, lastName}, {texts.firstName, firstName}, {texts.patientID, patientID}};
 }
 
-// Who types another name or ID searches for somebody else: what the patient's command has put into the other
+// Who types a name or an ID searches for somebody else: what the patient's command has put into the other
 // fields would find nobody. Who only takes a text away still searches for this patient.
 void TSearchFields::ForgetPatient(const QLineEdit& typed)
 {
-    if (!m_patient.contains(&typed)
-        || m_patient[&typed].startsWith(typed.text().trimmed(), Qt::CaseInsensitive))
+    const QString text = typed.text().trimmed();
+    if (!m_patient.contains(&typed) || std::exchange(m_patient[&typed], text).startsWith(text))
         return;
     m_patient.clear();
     const Texts& texts = GetSet() == FieldSet::Full ? m_full : m_simple;

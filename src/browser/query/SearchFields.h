@@ -102,5 +102,5 @@ private:
     DateRange m_studyDates;
     TDateField* m_simpleBirthDate;
     bool m_hasFault = false;
-    QHash<const QLineEdit*, QString> m_patient; // as set, until another one is typed
+    QHash<const QLineEdit*, QString> m_patient; // what his fields hold, until another one is typed
 };
