@@ -797,9 +797,11 @@ TEST_F(Studies, ASearchThatFindsNobodyLeavesTheUserInHisField)
         EXPECT_TRUE(WaitFor([&] { return next->hasFocus(); })) << name;
     }
     const auto lists = (*form)->findChildren<TDataSelector*>();
-    QKeyEvent letter(QEvent::KeyPress, Qt::Key_Z, Qt::ShiftModifier, "Z");
-    QApplication::sendEvent((*std::ranges::find_if(lists, &QWidget::isVisible))->focusProxy(), &letter);
-    EXPECT_EQ(lastName->text(), "Z") << "typed in the list";
+    for (const char* typed : {"Z", "*"}) {
+        QKeyEvent key(QEvent::KeyPress, *typed, Qt::ShiftModifier, typed);
+        QApplication::sendEvent((*std::ranges::find_if(lists, &QWidget::isVisible))->focusProxy(), &key);
+        EXPECT_EQ(lastName->text(), typed) << "typed in the list";
+    }
 }
 
 TEST_F(Studies, AfterMidnightTheFieldsShowTheDayThatIsListed)

@@ -29,8 +29,9 @@ bool TSearchPage::eventFilter(QObject* watched, QEvent* event)
 {
     const auto isText = [](const QKeyEvent& key) {
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-        return key.matches(QKeySequence::Paste)
-            || (!isCommand && !key.text().isEmpty() && key.text().front().isLetterOrNumber());
+        const QChar first = key.text().isEmpty() ? QChar() : key.text().front();
+        const bool isForRows = first == u' ' || first == u'+' || first == u'-'; // selects or unfolds one
+        return key.matches(QKeySequence::Paste) || (!isCommand && first.isPrint() && !isForRows);
     };
     if (!m_fields.isEnabled() || event->type() != QEvent::KeyPress
         || !isText(static_cast<const QKeyEvent&>(*event)))
