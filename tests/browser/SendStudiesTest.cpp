@@ -107,6 +107,11 @@ TEST_F(SendStudiesTest, NoOtherJobIsSelectedInPlaceOfOneThatHasGone)
     set("Failed", list.model()->index(1, 0));
     ASSERT_TRUE(WaitFor([&] { return list.model()->index(1, 0).data() == "Failed"; })) << "the next look";
     EXPECT_FALSE(list.selectionModel()->hasSelection());
+    TSqlQuery(GetConnection(), "DELETE FROM dicsendjob").Exec();
+    ASSERT_TRUE(WaitFor([&] { return list.model()->rowCount() == 0; }));
+    m_store.AddSendJob({.images = {.studyInstanceUID = "1.2.3"}, .aeTitle = "FOUR", .host = "127.0.0.1"});
+    ASSERT_TRUE(WaitFor([&] { return list.model()->rowCount() == 1; }));
+    EXPECT_FALSE(list.selectionModel()->hasSelection()) << "one that comes when all have gone";
 
     form.hide();
     form.show();

@@ -109,15 +109,11 @@ std::vector<int> TJobWindow::GetSelected() const
     return rows;
 }
 
-// When the selected job has gone, its neighbour is the current one, but not selected: "Delete" would take it.
-void TJobWindow::SelectSomething(bool isOpening)
+void TJobWindow::SelectSomething()
 {
-    for (QTreeView* list : {m_waitingList, m_sentList}) {
-        const bool hasRow =
-            isOpening ? list->selectionModel()->hasSelection() : list->currentIndex().isValid();
-        if (list->model()->rowCount() > 0 && !hasRow)
+    for (QTreeView* list : {m_waitingList, m_sentList})
+        if (list->model()->rowCount() > 0 && !list->selectionModel()->hasSelection())
             list->setCurrentIndex(list->model()->index(0, 0));
-    }
 }
 
 void TJobWindow::UpdateButtons()

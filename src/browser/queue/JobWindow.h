@@ -22,9 +22,8 @@ protected:
     void AddButton(text::Number text, text::Number toolTip, std::function<void()> click);
     // The ids of the selected jobs that aren't sent, from the last row to the first.
     std::vector<int> GetSelected() const;
-    // Selects the first row of each page that had none before; of a window that has just opened, also where
-    // none is selected.
-    void SelectSomething(bool isOpening);
+    // Selects the first row of each page where none is selected.
+    void SelectSomething();
 
     TJobListModel m_waiting{this};
     TJobListModel m_sent{this};

@@ -121,7 +121,9 @@ void TViewerSendQueueForm::Show(Answer& answer)
     m_sent.RemoveIf([this](const JobListRow& row) { return m_jobs.contains(row.id); });
     m_waiting.Show(answer.waiting);
     m_sent.Show(answer.finished);
-    SelectSomething(std::exchange(m_isOpening, false));
+    // Later the user selects himself: "Delete" would take another job in place of one that has just gone.
+    if (std::exchange(m_isOpening, false))
+        SelectSomething();
 }
 
 void TViewerSendQueueForm::ChangeSelected(bool (*change)(const TSendJob& job))
