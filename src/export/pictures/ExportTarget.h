@@ -13,6 +13,5 @@ void UseExportFolder(const QString& folder);
 // Asks the user once for all files that are there already.
 bool MayReplace(const QStringList& fileNames);
 
-// Answers a file name with that extension. It is empty when the user cancels, or doesn't want to replace a
-// file.
+// Answers a file name with that extension. It is empty when the user cancels.
 QString AskExportFile(QWidget* parent, const QString& title, const QString& name, const QString& extension);
