@@ -3,9 +3,12 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
+#include <QPushButton>
 #include <QWidget>
 
 namespace {
+
+constexpr char kIsReached[] = "isReached"; // a button, by Tab or an arrow
 
 // Or in a list, where letters choose an entry. A blank opens that.
 bool IsInTextField(const QKeyEvent& key)
@@ -13,6 +16,15 @@ bool IsInTextField(const QKeyEvent& key)
     const QWidget* const widget = QApplication::focusWidget();
     const bool isInList = qobject_cast<const QComboBox*>(widget) && key.key() != Qt::Key_Space;
     return widget && (isInList || widget->inputMethodQuery(Qt::ImCursorPosition).isValid());
+}
+
+// As the space bar does, when the key is up again: one that is held would also answer the window that opens.
+bool PressReached(QObject& widget, const QKeyEvent& key)
+{
+    if (!widget.property(kIsReached).toBool() || (key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter))
+        return false;
+    QKeyEvent space(key.type(), Qt::Key_Space, key.modifiers(), {}, key.isAutoRepeat());
+    return widget.event(&space);
 }
 
 }
@@ -35,34 +47,31 @@ bool TTypingGuard::eventFilter(QObject* watched, QEvent* event)
     case QEvent::MouseButtonPress:
         m_isWriting = m_isMoving = false;
         m_pause.stop();
+        if (qobject_cast<QPushButton*>(watched))
+            watched->setProperty(kIsReached, false);
         return false;
     case QEvent::ShortcutOverride: // comes before each key press; taken, it is no shortcut
     case QEvent::KeyPress:
         if (!m_pause.isActive()) {
             const auto& key = static_cast<const QKeyEvent&>(*event);
             NoteKey(key);
-            return event->type() == QEvent::KeyPress && PressReached(*watched, key.key());
+            return event->type() == QEvent::KeyPress && PressReached(*watched, key);
         }
         m_pause.start();
         event->accept();
         return true;
+    case QEvent::KeyRelease:
+        m_isMoving = false;
+        return PressReached(*watched, static_cast<const QKeyEvent&>(*event));
     case QEvent::FocusIn:
-        // Not when the button that was pressed has gone grey and this is the next one.
-        if (auto* const button = qobject_cast<QPushButton*>(watched);
-            button && static_cast<const QFocusEvent&>(*event).reason() != Qt::ActiveWindowFocusReason)
-            m_reached = m_isMoving ? button : nullptr;
+        // Not when the button before has gone grey and this is the next one.
+        if (qobject_cast<QPushButton*>(watched)
+            && static_cast<const QFocusEvent&>(*event).reason() != Qt::ActiveWindowFocusReason)
+            watched->setProperty(kIsReached, m_isMoving);
         return false;
     default:
         return false;
     }
-}
-
-bool TTypingGuard::PressReached(const QObject& widget, int key)
-{
-    if (!m_reached || &widget != m_reached || (key != Qt::Key_Return && key != Qt::Key_Enter))
-        return false;
-    m_reached->click();
-    return true;
 }
 
 void TTypingGuard::NoteKey(const QKeyEvent& key)

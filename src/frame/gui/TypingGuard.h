@@ -2,8 +2,6 @@
 #pragma once
 
 #include <QObject>
-#include <QPointer>
-#include <QPushButton>
 #include <QTimer>
 
 // A message or an arriving image may take the focus from a field while the user writes there. What he goes on
@@ -22,10 +20,8 @@ protected:
 
 private:
     void NoteKey(const QKeyEvent& key);
-    bool PressReached(const QObject& widget, int key);
 
     bool m_isWriting = false; // the last input was text for a field
-    bool m_isMoving = false;  // the last key was Tab or an arrow
-    QPointer<QPushButton> m_reached;
+    bool m_isMoving = false;  // by Tab or an arrow that is down
     QTimer m_pause;
 };

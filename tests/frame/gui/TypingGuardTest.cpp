@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QShortcut>
 #include <QTest>
@@ -95,4 +96,45 @@ TEST(TypingGuard, EnterClicksTheButtonThatTabOrAnArrowHasReached)
     };
     EXPECT_EQ(press({Qt::Key_Tab, Qt::Key_Tab, Qt::Key_Backtab, Qt::Key_Return, Qt::Key_Return}), "Save");
     EXPECT_EQ(press({Qt::Key_Tab, Qt::Key_Left, Qt::Key_Return}), "SaveCancel");
+}
+
+TEST(TypingGuard, EnterClicksOnlyTheButtonThatTheUserHasGoneTo)
+{
+    const TTypingGuard guard;
+    QDialog dialog;
+    QVBoxLayout layout(&dialog);
+    std::string clicked;
+    std::vector<QPushButton*> buttons;
+    for (const char* text : {"Save", "Send", "Delete", "Cancel"}) {
+        auto* const button = buttons.emplace_back(new QPushButton(text));
+        button->setAutoDefault(false);
+        layout.addWidget(button);
+        QObject::connect(button, &QPushButton::clicked, [&clicked, text] { clicked += text; });
+    }
+    buttons[0]->setDefault(true);
+    dialog.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    const auto press = [&](Qt::Key key) { QTest::keyClick(dialog.windowHandle(), key); };
+
+    press(Qt::Key_Tab);
+    buttons[1]->setEnabled(false); // "Delete" gets the keys
+    press(Qt::Key_Return);
+    EXPECT_EQ(std::exchange(clicked, {}), "Save");
+
+    press(Qt::Key_Tab);
+    {
+        QMessageBox message(QMessageBox::Information, {}, {}, QMessageBox::Ok, &dialog);
+        message.open();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&message));
+        QTest::keyClick(message.windowHandle(), Qt::Key_Return);
+    }
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    QTest::keyPress(dialog.windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(clicked, "") << "held, it would answer the window that opens";
+    QTest::keyRelease(dialog.windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(std::exchange(clicked, {}), "Cancel") << "after a message that came meanwhile";
+    QTest::mouseClick(buttons[3], Qt::LeftButton);
+    press(Qt::Key_Return);
+    EXPECT_EQ(clicked, "CancelSave") << "clicked, as if Tab had never reached it";
 }
