@@ -273,10 +273,16 @@ TEST(CornerTexts, OfAPrintedBreastAreComplete)
     QPainter painter(&picture);
     for (const int height : {345, 1000}) {
         std::vector<QRectF> places;
-        DrawCornerTexts(
-            {.painter = painter, .style = DrawingStyle(), .size = QSizeF(570, height), .places = &places},
-            texts, CornerPlaces::RulerSide, Qt::white);
+        Sheet sheet{
+            .painter = painter, .style = DrawingStyle(), .size = QSizeF(570, height), .places = &places};
+        DrawCornerTexts(sheet, texts, CornerPlaces::RulerSide, Qt::white);
         EXPECT_EQ(places.size(), lines.size()) << height;
         EXPECT_TRUE(std::ranges::is_sorted(places, {}, &QRectF::bottom)) << height;
+
+        DrawOrientationLetters(sheet, {"A", "R", "P", "L"});
+        std::vector<QRectF> step;
+        sheet.places = &step;
+        DrawRulers(sheet, 0.7, places);
+        EXPECT_EQ(step.size(), 1) << height << ": nobody knows how long the steps of the ruler are";
     }
 }

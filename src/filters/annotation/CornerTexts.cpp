@@ -57,12 +57,15 @@ DrawingStyle FitLetters(const DrawingStyle& style, QSizeF size, const CornerText
     return DrawingStyle(style.GetScale() * std::clamp(fit, isDense ? 1.0 : kSmallestLetters, 1.0));
 }
 
-// Those of each half move to its edge, in their order.
-void LeaveOutEmptyLines(CornerTexts& texts)
+// Of one half, from its edge to the middle. Inner ones go first, and no more than make room for the others.
+template <class Line> void LeaveOutEmptyLines(Line edge, Line middle, int room)
 {
-    const auto middle = texts.begin() + texts.size() / 2;
-    std::stable_partition(texts.begin(), middle, [](const QString& text) { return !text.isEmpty(); });
-    std::stable_partition(middle, texts.end(), [](const QString& text) { return text.isEmpty(); });
+    auto excess = middle - edge - room;
+    for (Line line = middle; line != edge && excess > 0;)
+        if ((--line)->isEmpty()) {
+            std::rotate(line, line + 1, middle);
+            --excess;
+        }
 }
 
 // The lines of a block that end before the room does, and in any case the one at the edge.
@@ -97,10 +100,13 @@ void DrawCornerTexts(const Sheet& sheet, CornerTexts texts, CornerPlaces places,
     const DrawingStyle style = FitLetters(sheet.style, sheet.size, texts);
     sheet.painter.setFont(style.Font(TextRole::Corner));
     const double room = sheet.size.height() / (places == CornerPlaces::RulerSide ? 2 : 3);
-    const double lineHeight = std::ceil(QFontMetricsF(sheet.painter.font()).height());
-    // The date of the study is an inner line there.
-    if (places == CornerPlaces::RulerSide && sheet.PlaceBehindRuler() + kCornerLines / 2 * lineHeight > room)
-        LeaveOutEmptyLines(texts);
+    if (places == CornerPlaces::RulerSide) { // the date of the study is an inner line there
+        const double lineHeight = std::ceil(QFontMetricsF(sheet.painter.font()).height());
+        const int lines = static_cast<int>((room - sheet.PlaceBehindRuler()) / lineHeight);
+        const auto middle = texts.begin() + texts.size() / 2;
+        LeaveOutEmptyLines(texts.begin(), middle, lines);
+        LeaveOutEmptyLines(texts.rbegin(), std::reverse_iterator(middle), lines);
+    }
     for (const Block& block : BlocksOf(places, sheet.isRulerLeft))
         DrawBlock(sheet, style, texts, block, room, colour);
 }
