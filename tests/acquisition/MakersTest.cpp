@@ -334,14 +334,13 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
         scanner.Scan(order);
     QTest::qWait(300);
     LeaveImage("last");
+    LeaveImage("b"); // the next one's follows at once
+    scanner.TakeMessage("WM_VARIAN", 0, 0);
     ASSERT_TRUE(WaitFor([this] { return scanner.GetOrder()->patient.patientName == "Next"; }));
     EXPECT_TRUE(isWhole());
     EXPECT_NE(patientOfFiles, "Next");
-    ASSERT_TRUE(WaitFor([this] { return !scanner.IsWaiting(); }));
-    EXPECT_EQ(answers.Texts(), QStringList()) << "after a double click";
-    LeaveImage("b");
-    scanner.TakeMessage("WM_VARIAN", 0, 0);
     ASSERT_TRUE(WaitFor([this] { return patientOfFiles == "Next"; }));
+    EXPECT_EQ(answers.Texts(), QStringList()) << "after a double click";
     scanner.Cancel();
     EXPECT_FALSE(scanner.GetOrder());
 

@@ -178,20 +178,28 @@ bool TScanner::CanTurnTo(const ScanOrder& order) const
         || present.patient.GetIdentity() != order.patient.GetIdentity();
 }
 
-// What the program has left by now belongs to the patient before, even if it hasn't told yet.
+// What the program has left by now belongs to the patient before, even if it hasn't told yet. What it tells
+// until that has come whole is the next one's.
 void TScanner::TurnTo(const ScanOrder& order)
 {
-    if (m_run->IsReleased())
+    if (!m_next && m_run->IsReleased())
         return TakeOver(order);
+    if (std::exchange(m_next, order))
+        return; // the user has pressed again
     FetchImages(false, FoundImages::Doubtful);
     const auto passOver = [&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
         PassOverSideFiles(driver, folder);
         return true;
     };
-    EnqueueStep(passOver, [this, order](bool) {
+    EnqueueStep(passOver, [this](bool) {
+        if (!m_next)
+            return; // it was cancelled, and another run has begun
+        const ScanOrder order = *std::exchange(m_next, std::nullopt);
+        const auto takeAnnounced = qScopeGuard([this] {
+            if (!m_isAsking && std::exchange(m_isAnnounced, false) && GetOrder())
+                FetchImages(false, FoundImages::Doubtful);
+        });
         const auto isAtWork = [this] { return m_run && !m_run->IsOver(); };
-        if (isAtWork() && !CanTurnTo(order))
-            return; // the user has pressed twice
         // Who enters a new study for a patient after his old one was taken means it for the coming image.
         const auto isOldOneLeft = [&] {
             const QDate day = m_run->GetOrder().study.studyDate;
@@ -318,6 +326,7 @@ void TScanner::Cancel()
     if (!m_run)
         return;
     m_stop.request_stop();
+    m_next.reset();
     m_run->Cancel();
     EndRun();
 }
@@ -367,7 +376,7 @@ bool TScanner::TakeMessage(const QString& message, qint64 word, qint64 number)
         return false;
     const bool areThere =
         !driver->understand || driver->understand(word, number) == ScannerMessage::ImagesAreThere;
-    if (areThere && m_isAsking)
+    if (areThere && (m_isAsking || m_next))
         m_isAnnounced = true;
     else if (areThere)
         GetOrder() ? FetchImages(false) : Announce();

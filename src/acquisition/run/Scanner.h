@@ -85,7 +85,8 @@ private:
     // The user is being asked whose the images in the folder are. Nothing is fetched before he answers,
     // whatever the program tells.
     bool m_isAsking = false;
-    bool m_isAnnounced = false; // images were announced while the user is being asked
+    bool m_isAnnounced = false;      // images were announced while the user is being asked, or the run turns
+    std::optional<ScanOrder> m_next; // the run turns to him once it has the last images of the one before
     bool m_isAnnouncing = false;
     bool m_isTelling = false;
     int m_jobs = 0; // imports that run or wait
