@@ -43,6 +43,7 @@ bool TSlipGuard::eventFilter(QObject* watched, QEvent* event)
         if (watched->isWindowType()) {
             m_place = mouse().globalPosition().toPoint();
             m_isStill = true;
+            m_isSecond = event->type() == QEvent::MouseButtonDblClick;
             m_isInMenu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
             return false;
         }
@@ -64,7 +65,8 @@ bool TSlipGuard::IsSlip(const QObject& widget, const QMouseEvent& event)
     const bool isOpenedMenu = qobject_cast<const QMenu*>(&widget) && !m_isInMenu;
     if (!m_isStill || (!isText && !IsOfRows(widget) && !isOpenedMenu))
         return false;
-    const int way = (event.globalPosition().toPoint() - m_place).manhattanLength();
-    m_isStill = way < (isText ? kLetter : QApplication::startDragDistance());
+    const QPoint way = event.globalPosition().toPoint() - m_place;
+    m_isStill = way.manhattanLength() < QApplication::startDragDistance()
+        && (!isText || m_isSecond || std::abs(way.x()) < kLetter);
     return m_isStill;
 }

@@ -20,7 +20,8 @@ protected:
 private:
     bool IsSlip(const QObject& widget, const QMouseEvent& event);
 
-    QPoint m_place;         // of the last click, on the screen
-    bool m_isStill = false; // since then
+    QPoint m_place;          // of the last click, on the screen
+    bool m_isStill = false;  // since then
+    bool m_isSecond = false; // click of a double click: the whole word or number stays marked
     bool m_isInMenu = false;
 };

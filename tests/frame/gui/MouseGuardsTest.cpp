@@ -155,6 +155,18 @@ TEST_F(MouseGuards, WhatIsTypedAfterADoubleClickTakesThePlaceOfTheWordOrNumber)
     }
     EXPECT_EQ(name->text(), "Eva Maria");
     EXPECT_EQ(level->value(), 40);
+
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(1000); // clicks of a test are half a second apart
+    for (const int slip : {4, 9}) {
+        level->setValue(-600);
+        Click({20, 65}, slip);
+        Click({20, 65}, slip);
+        QTest::keyClicks(QApplication::focusWidget(), "40");
+        EXPECT_EQ(level->value(), 40) << slip;
+    }
+    QApplication::setDoubleClickInterval(interval);
+
     QTest::mouseDClick(m_window.windowHandle(), Qt::LeftButton, {}, {20, 65});
     QTest::mouseClick(m_window.windowHandle(), Qt::LeftButton, {}, {20, 65});
     QTest::keyClicks(QApplication::focusWidget(), "5");
