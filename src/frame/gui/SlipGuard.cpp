@@ -51,6 +51,11 @@ bool TSlipGuard::eventFilter(QObject* watched, QEvent* event)
     case QEvent::MouseMove:
         return mouse().buttons() != Qt::NoButton && IsSlip(*watched, mouse());
     case QEvent::MouseButtonRelease:
+        if (IsOfRows(*watched) && mouse().globalPosition().toPoint() != m_place
+            && IsSlip(*watched, mouse())) {
+            ReleaseInPlace(static_cast<QWidget&>(*watched), mouse());
+            return true;
+        }
         return mouse().button() == Qt::RightButton && qobject_cast<QMenu*>(watched)
             && IsSlip(*watched, mouse());
     default:
@@ -69,4 +74,12 @@ bool TSlipGuard::IsSlip(const QObject& widget, const QMouseEvent& event)
     m_isStill = way.manhattanLength() < QApplication::startDragDistance()
         && (!isText || m_isSecond || std::abs(way.x()) < kLetter);
     return m_isStill;
+}
+
+// Over the next row, the click would leave all rows marked that were so before.
+void TSlipGuard::ReleaseInPlace(QWidget& rows, const QMouseEvent& event) const
+{
+    QMouseEvent release(event.type(), rows.mapFromGlobal(QPointF(m_place)), m_place, event.button(),
+        event.buttons(), event.modifiers());
+    QApplication::sendEvent(&rows, &release);
 }

@@ -19,6 +19,7 @@ protected:
 
 private:
     bool IsSlip(const QObject& widget, const QMouseEvent& event);
+    void ReleaseInPlace(QWidget& rows, const QMouseEvent& event) const;
 
     QPoint m_place;          // of the last click, on the screen
     bool m_isStill = false;  // since then

@@ -136,6 +136,7 @@ TEST_F(MouseGuards, AHandThatSlipsChoosesOneRow)
     const QRect first = list->visualItemRect(list->item(0));
     const QPoint edge = list->viewport()->mapTo(&m_window, QPoint(20, first.bottom()));
     for (const auto& [slip, count] : {std::pair(4, 1), {2 * first.height(), 2}}) {
+        list->selectAll();
         Click(edge, slip);
         EXPECT_EQ(list->selectedItems().size(), count) << slip;
     }
