@@ -271,7 +271,7 @@ TEST_F(Drag, GoesOnWhileImagesAreRendered)
     }));
 }
 
-TEST_F(Drag, OfAHandThatSlipsOnTheNumberOfAnAreaIsAClick)
+TEST_F(Drag, OfAHandThatSlipsOnAThumbnailOrANumberIsAClick)
 {
     TPicIndex& index = *FindPicIndex(*GetViewerWindows()->GetWindow(0));
     QWidget* const page = index.viewport();
@@ -289,4 +289,20 @@ TEST_F(Drag, OfAHandThatSlipsOnTheNumberOfAnAreaIsAClick)
     drag(number, number + QPoint(6, 2));
     drag(number, number + QPoint(22, 0)); // on the next number
     EXPECT_EQ(clicked, std::vector({0, 0}));
+
+    index.SetLook(*SeriesOf(0), {.isStack = false});
+    std::vector<int> shown;
+    QObject::connect(
+        &index, &TPicIndex::ImageClicked, [&](const auto& image) { shown.push_back(image->GetKey()); });
+    int top = 0;
+    for (; shown.empty() && top < page->height(); top += 4)
+        drag({12, top}, {12, top});
+    const auto clickAlong = [&](int slip) {
+        shown.clear();
+        for (int x = 12; x < 80; x += 4) // over the first pictures
+            drag({x, top}, {x + slip, top});
+        return shown;
+    };
+    EXPECT_EQ(clickAlong(8), clickAlong(0));
+    EXPECT_NE(shown.front(), shown.back());
 }

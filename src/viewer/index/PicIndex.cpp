@@ -246,8 +246,7 @@ void TPicIndex::mousePressEvent(QMouseEvent* event)
 void TPicIndex::mouseMoveEvent(QMouseEvent* event)
 {
     const QPoint point = event->position().toPoint();
-    if (m_pressed && (point - *m_pressed).manhattanLength() > QApplication::startDragDistance()
-        && SpotAt(*m_pressed).Place() < 0) {
+    if (m_pressed && (point - *m_pressed).manhattanLength() > QApplication::startDragDistance()) {
         if (const auto image = ImageAt(*std::exchange(m_pressed, {})))
             Guarded([&] { StartDrag(*image); });
         return;
@@ -272,12 +271,8 @@ void TPicIndex::mouseReleaseEvent(QMouseEvent* event)
 {
     if (event->button() != Qt::LeftButton || !m_pressed)
         return;
-    const QPoint point = event->position().toPoint();
-    const Spot pressed = SpotAt(*std::exchange(m_pressed, {}));
-    const Spot released = SpotAt(point);
-    if (released.panel != pressed.panel || released.Place() != pressed.Place())
-        return;
-    if (const int place = released.Place(); place >= 0)
+    const QPoint point = *std::exchange(m_pressed, {}); // the hand may have slipped to the next image
+    if (const int place = SpotAt(point).Place(); place >= 0)
         Q_EMIT PlaceClicked(SeriesAt(point), place);
     else if (const auto image = ImageAt(point))
         Q_EMIT ImageClicked(image);
