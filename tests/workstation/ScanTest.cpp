@@ -458,15 +458,12 @@ TEST_F(Scans, KeepWhatIsDrawnOnThemWhenTheyAreCut)
         scans().front()->GetSeries()->Connect(grid.GetSeriesArea(0));
         const auto view = FindView(*scans().front());
         ASSERT_TRUE(view);
-        AddGraphic(*view,
-            {.kind = SideMarkerKind(),
-                .label = QPointF(2, 2),
-                .details = SideMarkerDetails(SideMarker::Right)});
-        if (isNextShown) // the other hand
-            AddGraphic(*view,
-                {.kind = SideMarkerKind(),
-                    .label = QPointF(20, 12),
-                    .details = SideMarkerDetails(SideMarker::Left)});
+        const auto mark = [&](SideMarker marker, QPointF at) {
+            AddGraphic(*view, {.kind = SideMarkerKind(), .label = at, .details = SideMarkerDetails(marker)});
+        };
+        mark(SideMarker::Right, {2, 2}); // the other hand
+        if (isNextShown)
+            mark(SideMarker::Left, {11, 12});
         AddGraphic(*view, {.kind = FindGraphicKind("TKVUDistance"), .points = {{12, 6}, {20, 10}}});
         QTimer::singleShot(0, [&] {
             if (isNextShown)
@@ -482,9 +479,11 @@ TEST_F(Scans, KeepWhatIsDrawnOnThemWhenTheyAreCut)
         cut->GetSeries()->Connect(grid.GetSeriesArea(0));
         ASSERT_TRUE(FindView(*cut));
         const auto graphics = FindMeasurements(*FindView(*cut))->GetValues().graphics;
-        ASSERT_EQ(graphics.size(), 2U);
-        EXPECT_EQ(graphics[0].details, SideMarkerDetails(isNextShown ? SideMarker::Left : SideMarker::Right));
+        ASSERT_EQ(graphics.size(), isNextShown ? 2U : 1U) << "no letter of the other hand";
+        EXPECT_EQ(graphics.back().points, (std::vector<QPointF>{{2, 2}, {10, 6}}));
+        if (!isNextShown)
+            continue;
+        EXPECT_EQ(graphics[0].details, SideMarkerDetails(SideMarker::Left));
         EXPECT_TRUE(QRectF({}, kPart.size()).contains(*graphics[0].label)) << "else nobody sees it";
-        EXPECT_EQ(graphics[1].points, (std::vector<QPointF>{{2, 2}, {10, 6}}));
     }
 }

@@ -43,8 +43,7 @@ Settings CopySettings(const IViewItem& view)
     return copies;
 }
 
-// The cut takes over what is drawn within it. Side letters from elsewhere come when it has none of its own:
-// one hand of two isn't given the letter of the other.
+// The cut takes over what is drawn within it. A side letter from elsewhere may be that of the other hand.
 void TakeDrawings(IViewItem& cut, const IViewItem& scan, const QRectF& part)
 {
     const auto from = FindMeasurements(scan);
@@ -54,16 +53,11 @@ void TakeDrawings(IViewItem& cut, const IViewItem& scan, const QRectF& part)
     MeasurementValues drawn = from->GetValues();
     drawn.selected.reset();
     drawn.draft.reset();
-    const auto isWithin = [&](const Graphic& graphic) {
+    std::erase_if(drawn.graphics, [&](const Graphic& graphic) {
         const auto points =
             graphic.points.empty() && graphic.label ? std::vector{*graphic.label} : graphic.points;
-        return std::ranges::all_of(points, [&](QPointF point) { return part.contains(point); });
-    };
-    const auto isLetter = [](const Graphic& graphic) { return graphic.kind == SideMarkerKind(); };
-    const bool hasLetter = std::ranges::any_of(
-        drawn.graphics, [&](const Graphic& graphic) { return isLetter(graphic) && isWithin(graphic); });
-    std::erase_if(drawn.graphics,
-        [&](const Graphic& graphic) { return !isWithin(graphic) && (hasLetter || !isLetter(graphic)); });
+        return !std::ranges::all_of(points, [&](QPointF point) { return part.contains(point); });
+    });
     GraphicContext context = MakeGraphicContext(cut, drawn.calibration);
     context.transform = scan.GetTransformInfo(); // the cut is turned as the scan, but not rendered yet
     for (Graphic& graphic : drawn.graphics) {
@@ -71,7 +65,7 @@ void TakeDrawings(IViewItem& cut, const IViewItem& scan, const QRectF& part)
             point -= part.topLeft();
         if (graphic.label)
             *graphic.label -= part.topLeft();
-        if (isLetter(graphic))
+        if (graphic.kind == SideMarkerKind())
             KeepSideMarkerInside(context, graphic);
     }
     EditValues(*to, nullptr, [&](MeasurementValues& values) { values = drawn; });
