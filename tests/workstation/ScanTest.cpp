@@ -18,6 +18,7 @@
 #include "filters/macros/FilterMakroFilter.h"
 #include "filters/measurements/MeasurementSetting.h"
 #include "filters/measurements/MeasurementTool.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "filters/measurements/SideMarker.h"
 #include "foundation/dicom/DicomObject.h"
 #include "foundation/frames/PixelRange.h"
@@ -138,7 +139,12 @@ TEST_F(Scans, AreStoredSentAndReportedWhenTheStudyIsClosed)
     }
     Scan(order);
     ASSERT_EQ(GetDataContainer2().GetUnsavedInstances().size(), 1U);
-    Close(order);
+    const auto view = FindView(*GetDataContainer2().GetUnsavedInstances().front());
+    ASSERT_TRUE(view && view->GetViewPort());
+    GetMeasurementsFilter()->Take(FindGraphicKind("TKVUDistance"));
+    GetMeasurementsFilter()->MouseDown(*view->GetViewPort(), {{9, 9}, Qt::LeftButton, {}, {}});
+    EXPECT_TRUE(IsInHand(*view));
+    Close(order); // with a line that has only begun
     EXPECT_FALSE(GetDataContainer2().HasUnsavedInstances());
     EXPECT_EQ(Count(QStringLiteral("dicinstance WHERE dicstudid = %1").arg(order.study.id)), 1);
     EXPECT_EQ(StatusOf(order), 4);

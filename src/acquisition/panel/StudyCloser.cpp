@@ -9,6 +9,7 @@
 #include "database/connection/FixedConnectionPool.h"
 #include "database/connection/SqlQuery.h"
 #include "database/records/StudyStates.h"
+#include "filters/measurements/MeasurementsFilter.h"
 #include "foundation/identity/IDService.h"
 #include "foundation/services/Log.h"
 #include "foundation/services/Messages.h"
@@ -150,6 +151,8 @@ bool TStudyCloser::MayEnd()
 
 void TStudyCloser::Run(std::function<void(const std::stop_token&)> work)
 {
+    if (const auto drawing = FindFilter<TMeasurementsFilter>())
+        drawing->Take(nullptr); // else an image would wait until what is begun there is drawn
     ++m_running;
     m_worker.Enqueue([this, work = std::move(work)](const std::stop_token& stop) {
         const auto end = qScopeGuard([this] {
