@@ -333,6 +333,7 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     for (int click = 0; click < 2; ++click)
         scanner.Scan(order);
     QTest::qWait(300);
+    WriteNow("images/second.ini", "Width=2\r\nHeight=1\r\n"); // its image comes later
     LeaveImage("last");
     LeaveImage("b"); // the next one's follows at once
     scanner.TakeMessage("WM_VARIAN", 0, 0);
@@ -341,6 +342,10 @@ TEST_F(Makers, OneProgramServesSeveralPatients)
     EXPECT_NE(patientOfFiles, "Next");
     ASSERT_TRUE(WaitFor([this] { return patientOfFiles == "Next"; }));
     EXPECT_EQ(answers.Texts(), QStringList()) << "after a double click";
+    files.clear();
+    Write("images/second.dat", "abcd");
+    scanner.TakeMessage("WM_VARIAN", 0, 0);
+    EXPECT_TRUE(WaitFor([this] { return files.size() == 1; })) << LastMessage().toStdString();
     scanner.Cancel();
     EXPECT_FALSE(scanner.GetOrder());
 

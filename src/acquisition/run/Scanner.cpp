@@ -186,12 +186,13 @@ void TScanner::TurnTo(const ScanOrder& order)
         return TakeOver(order);
     if (std::exchange(m_next, order))
         return; // the user has pressed again
-    FetchImages(false, FoundImages::Doubtful);
-    const auto passOver = [&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
+    // Before all that comes now: it may belong to the next one's image.
+    Enqueue([&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
         PassOverSideFiles(driver, folder);
-        return true;
-    };
-    EnqueueStep(passOver, [this](bool) {
+    });
+    FetchImages(false, FoundImages::Doubtful);
+    const auto afterImages = [] { return true; };
+    EnqueueStep(afterImages, [this](bool) {
         if (!m_next)
             return; // it was cancelled, and another run has begun
         const ScanOrder order = *std::exchange(m_next, std::nullopt);
