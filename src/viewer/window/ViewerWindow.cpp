@@ -221,6 +221,12 @@ void TViewerWindow::Show()
         return;
     setGeometry(screen()->availableGeometry()); // also where no window manager makes it large
     showMaximized();
+    // Some window managers leave panels behind this window that were there before it.
+    for (QDockWidget* panel : findChildren<QDockWidget*>(Qt::FindDirectChildrenOnly))
+        if (panel->isFloating() && panel->isVisible()) {
+            panel->hide();
+            panel->show();
+        }
 }
 
 void TViewerWindow::BringToFront()

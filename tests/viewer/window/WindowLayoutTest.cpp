@@ -92,6 +92,20 @@ TEST_F(WindowLayout, IsTheSameTheNextDay)
     EXPECT_EQ(log->GetWarningCount(), warnings);
 }
 
+// Window managers put a panel behind its window when it comes first.
+TEST_F(WindowLayout, PanelsThatFloatComeAfterTheirWindow)
+{
+    Open().FindPanel(kWindowLevel)->setFloating(true);
+    Close();
+    IViewerWindow& window = windows->CreateViewerWindow();
+    bool hasComeLater = false;
+    QObject::connect(window.FindPanel(kWindowLevel), &QDockWidget::visibilityChanged,
+        [&](bool isShown) { hasComeLater = isShown && window.GetWidget()->isVisible(); });
+    window.Show();
+    EXPECT_TRUE(window.FindPanel(kWindowLevel)->isFloating());
+    EXPECT_TRUE(hasComeLater);
+}
+
 TEST_F(WindowLayout, ChangesOnceByADoubleClick)
 {
     const TViewerWindow& window = Open();
