@@ -797,7 +797,7 @@ TEST_F(Studies, ASearchThatFindsNobodyLeavesTheUserInHisField)
         EXPECT_TRUE(WaitFor([&] { return next->hasFocus(); })) << name;
     }
     const auto lists = (*form)->findChildren<TDataSelector*>();
-    for (const char* typed : {"Z", "*"}) {
+    for (const char* typed : {"Z", "*", "-"}) {
         QKeyEvent key(QEvent::KeyPress, *typed, Qt::ShiftModifier, typed);
         QApplication::sendEvent((*std::ranges::find_if(lists, &QWidget::isVisible))->focusProxy(), &key);
         EXPECT_EQ(lastName->text(), typed) << "typed in the list";

@@ -30,8 +30,8 @@ bool TSearchPage::eventFilter(QObject* watched, QEvent* event)
     const auto isText = [](const QKeyEvent& key) {
         const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
         const QChar first = key.text().isEmpty() ? QChar() : key.text().front();
-        const bool isForRows = first == u' ' || first == u'+' || first == u'-'; // selects or unfolds one
-        return key.matches(QKeySequence::Paste) || (!isCommand && first.isPrint() && !isForRows);
+        return key.matches(QKeySequence::Paste)
+            || (!isCommand && first.isPrint() && first != u' '); // which selects a row
     };
     if (!m_fields.isEnabled() || event->type() != QEvent::KeyPress
         || !isText(static_cast<const QKeyEvent&>(*event)))
