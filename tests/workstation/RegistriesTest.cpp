@@ -105,6 +105,14 @@ protected:
     ~Registries() override { GetLoadActions().Clear(); }
 
     static IViewerWindow& Window() { return *GetViewerWindows()->GetWindow(0); }
+    static auto WindowSetting() { return FindWindowLevel(GetGUIManager()->GetActiveViewItem()); }
+    static QDockWidget* ShowWindowPanel()
+    {
+        QDockWidget* const panel = Window().FindPanel("{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}");
+        panel->show();
+        panel->raise();
+        return panel;
+    }
 
     std::function<void(QWidget& dialog)> m_meet; // what the user does with the next one before it is closed
 
@@ -516,12 +524,9 @@ TEST_F(Registries, KeysGoOnPagingAfterAClickInAPanel)
 TEST_F(Registries, ANumberTypedInAPanelCountsWithoutEnter)
 {
     ForEachImage([] {
-        const auto setting = [] { return FindWindowLevel(GetGUIManager()->GetActiveViewItem()); };
-        if (!setting())
+        if (!WindowSetting())
             return;
-        QDockWidget* const panel = Window().FindPanel("{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}");
-        panel->show();
-        panel->raise();
+        const QDockWidget* const panel = ShowWindowPanel();
         const auto type = [&](const char* number) {
             auto* const field = panel->findChild<QDoubleSpinBox*>();
             field->setFocus();
@@ -530,10 +535,10 @@ TEST_F(Registries, ANumberTypedInAPanelCountsWithoutEnter)
         };
         type("123");
         QTest::mouseClick(panel->findChild<QCheckBox*>(), Qt::LeftButton, {}, {8, 8});
-        EXPECT_EQ(setting()->GetValues().window, 123) << "a button of the panel was pressed";
+        EXPECT_EQ(WindowSetting()->GetValues().window, 123) << "a button of the panel was pressed";
         type("124");
         Window().FindAction("{86D6EFF8-B70F-4659-BC82-2FE6EB23006F}")->trigger();
-        EXPECT_EQ(setting()->GetValues().window, 124) << "a command was given";
+        EXPECT_EQ(WindowSetting()->GetValues().window, 124) << "a command was given";
         EXPECT_EQ(QApplication::focusWidget(), GetGUIManager()->GetActiveViewPort()->GetWidget());
     });
 }
@@ -541,12 +546,9 @@ TEST_F(Registries, ANumberTypedInAPanelCountsWithoutEnter)
 TEST_F(Registries, ADoubleClickOnACurveOpensItsEditor)
 {
     ForEachImage([] {
-        const auto setting = [] { return FindWindowLevel(GetGUIManager()->GetActiveViewItem()); };
-        if (!setting())
+        if (!WindowSetting())
             return;
-        QDockWidget* const panel = Window().FindPanel("{BBDEDCA3-62F8-42B6-A304-1AEF28CC6F98}");
-        panel->show();
-        panel->raise();
+        const QDockWidget* const panel = ShowWindowPanel();
         const auto buttons = panel->findChildren<QToolButton*>();
         QWidget* const second = *std::ranges::find(buttons, "2", &QToolButton::text);
         ASSERT_TRUE(WaitFor([&] { return second->isEnabled(); }));
@@ -554,12 +556,12 @@ TEST_F(Registries, ADoubleClickOnACurveOpensItsEditor)
         QTest::mouseDClick(second, Qt::LeftButton);
         const QPointer<TLutForm>& editor = ToolWindow<TLutForm>();
         ASSERT_TRUE(editor && editor->isVisible());
-        EXPECT_EQ(setting()->GetValues().lutNumber, 2);
+        EXPECT_EQ(WindowSetting()->GetValues().lutNumber, 2);
         editor->close();
         QWidget* const line = *std::ranges::find(buttons, "Linear", &QToolButton::text);
         QTest::mouseClick(line, Qt::LeftButton);
         QTest::mouseDClick(line, Qt::LeftButton);
-        EXPECT_EQ(setting()->GetValues().lutNumber, 0) << "no curve to edit";
+        EXPECT_EQ(WindowSetting()->GetValues().lutNumber, 0) << "no curve to edit";
     });
 }
 
