@@ -186,7 +186,8 @@ void TScanner::TurnTo(const ScanOrder& order)
         return TakeOver(order);
     if (std::exchange(m_next, order))
         return; // the user has pressed again
-    // Before all that comes now: it may belong to the next one's image.
+    // Now, and not after the last images: a side file that comes meanwhile may belong to the next one's
+    // image.
     Enqueue([&driver = m_run->GetDriver(), folder = m_run->GetOrder().scanner.imageFolder] {
         PassOverSideFiles(driver, folder);
     });

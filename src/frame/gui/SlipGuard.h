@@ -24,5 +24,5 @@ private:
     QPoint m_place;          // of the last click, on the screen
     bool m_isStill = false;  // since then
     bool m_isSecond = false; // click of a double click: the whole word or number stays marked
-    bool m_isInMenu = false;
+    bool m_isInMenu = false; // that was open before the click
 };
